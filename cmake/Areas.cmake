@@ -1,0 +1,51 @@
+# An area is one part of the system with its sources, tests and benchmarks.
+#
+#   veyra_area(orvane_log
+#     SOURCES log.cpp            # compiled once, linked into everything that uses the area
+#     TESTS log_test.cpp         # make the program orvane_log_test
+#     BENCHES log_bench.cpp      # make the program orvane_log_bench
+#     AREAS compat_kernel        # other areas it stands on
+#     LIBRARIES spdlog::spdlog)  # third-party libraries
+#
+# Areas are object libraries, since exports, configuration variables and log categories register
+# themselves before main, and an archive would drop them.
+# A big area may be put together from several folders: veyra_area_sources(name SOURCES .. TESTS ..).
+
+function(veyra_area name)
+  cmake_parse_arguments(A "" "" "SOURCES;TESTS;BENCHES;AREAS;LIBRARIES;TEST_AREAS" ${ARGN})
+  add_library(${name}_objects OBJECT)
+  target_link_libraries(${name}_objects PRIVATE veyra_options ${A_LIBRARIES})
+  target_include_directories(${name}_objects PRIVATE ${VEYRA_INCLUDES})
+  add_library(${name} INTERFACE)
+  target_sources(${name} INTERFACE $<TARGET_OBJECTS:${name}_objects>)
+  target_include_directories(${name} INTERFACE ${VEYRA_INCLUDES})
+  target_link_libraries(${name} INTERFACE ${A_AREAS} ${A_LIBRARIES} Threads::Threads)
+  set_property(TARGET ${name} PROPERTY VEYRA_TEST_AREAS ${A_TEST_AREAS})
+  veyra_area_sources(${name} SOURCES ${A_SOURCES} TESTS ${A_TESTS} BENCHES ${A_BENCHES})
+endfunction()
+
+function(veyra_area_sources name)
+  cmake_parse_arguments(A "" "" "SOURCES;TESTS;BENCHES" ${ARGN})
+  list(TRANSFORM A_SOURCES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  list(TRANSFORM A_TESTS PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  list(TRANSFORM A_BENCHES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  target_sources(${name}_objects PRIVATE ${A_SOURCES})
+  if(A_TESTS)
+    if(NOT TARGET ${name}_test)
+      get_property(test_areas TARGET ${name} PROPERTY VEYRA_TEST_AREAS)
+      add_executable(${name}_test)
+      target_link_libraries(${name}_test PRIVATE veyra_options ${name} ${test_areas} GTest::gmock
+                                                 GTest::gtest_main)
+      add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
+      set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+    endif()
+    target_sources(${name}_test PRIVATE ${A_TESTS})
+  endif()
+  if(A_BENCHES)
+    if(NOT TARGET ${name}_bench)
+      add_executable(${name}_bench)
+      target_link_libraries(${name}_bench PRIVATE veyra_options ${name} benchmark::benchmark_main)
+    endif()
+    target_sources(${name}_bench PRIVATE ${A_BENCHES})
+  endif()
+endfunction()

@@ -1,0 +1,25 @@
+# One target carries the options of all our own code; translated code adds its own on top.
+set(VEYRA_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
+
+add_library(veyra_options INTERFACE)
+target_compile_options(veyra_options INTERFACE
+  -Wall -Wextra -Werror -Wno-missing-field-initializers
+  # Guest memory is read and written as many types; results must not depend on the machine.
+  -fno-strict-aliasing -ffp-contract=off -msse4.1)
+target_compile_definitions(veyra_options INTERFACE $<$<CONFIG:RelWithDebInfo>:NDEBUG>)
+target_link_options(veyra_options INTERFACE -fuse-ld=mold)
+
+# Assertions stay cheap and on: they are our own, not <cassert>'s.
+set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")
+set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g")
+
+if(VEYRA_SANITIZE)
+  add_compile_options(-fsanitize=${VEYRA_SANITIZE} -fno-omit-frame-pointer
+                      -fno-sanitize-recover=undefined)
+  add_link_options(-fsanitize=${VEYRA_SANITIZE})
+endif()
+
+# What translated units are compiled with. A thread may be ended in the middle of them, so every
+# instruction that can fault needs unwind tables.
+set(VEYRA_TRANSLATED_OPTIONS -O2 -frounding-math -ffp-contract=off -fno-strict-aliasing -msse4.1
+                             -fnon-call-exceptions -fasynchronous-unwind-tables)

@@ -1,0 +1,24 @@
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(fmt REQUIRED)
+find_package(spdlog REQUIRED)
+find_package(CLI11 REQUIRED)
+find_package(Snappy REQUIRED)
+find_package(SDL3 CONFIG REQUIRED)
+pkg_check_modules(TOML REQUIRED IMPORTED_TARGET tomlplusplus)
+pkg_check_modules(XXHASH REQUIRED IMPORTED_TARGET libxxhash)
+pkg_check_modules(AV REQUIRED IMPORTED_TARGET libavcodec libavutil)
+
+# Only the static archive has the LZX decoder.
+find_library(MSPACK_STATIC NAMES libmspack.a REQUIRED)
+add_library(mspack INTERFACE)
+target_link_libraries(mspack INTERFACE ${MSPACK_STATIC})
+
+# Dear ImGui comes as source and is compiled into the project.
+find_path(IMGUI_DIR imgui_draw.cpp PATHS /usr/local/src/imgui NO_DEFAULT_PATH REQUIRED)
+add_library(imgui STATIC EXCLUDE_FROM_ALL
+  ${IMGUI_DIR}/imgui.cpp ${IMGUI_DIR}/imgui_draw.cpp ${IMGUI_DIR}/imgui_tables.cpp
+  ${IMGUI_DIR}/imgui_widgets.cpp)
+target_include_directories(imgui SYSTEM PUBLIC ${IMGUI_DIR})
