@@ -1,0 +1,145 @@
+// The guest's whole memory: its 4 GiB of addresses and 512 MiB of physical memory over one host
+// mapping, seen through nine views. The runtime owns it, creates it first and destroys it last.
+#pragma once
+
+#include <orvane/system/heap.h>
+#include <orvane/system/mmio_handler.h>
+#include <orvane/system/physical_heap.h>
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace orvane::memory {
+
+// Where SystemAlloc takes its memory from.
+enum class SystemHeap : uint32_t { kVirtual = 1, kPhysical = 2 };
+
+class Memory {
+ public:
+  Memory();
+  ~Memory();
+  Memory(const Memory&) = delete;
+  Memory& operator=(const Memory&) = delete;
+
+  bool Initialize();
+
+  uint8_t* virtual_membase() const { return virtual_membase_; }
+  uint8_t* physical_membase() const { return physical_membase_; }
+
+  // The heap that owns the address, or null. Never the physical heap.
+  BaseHeap* HeapForAddress(uint32_t address);
+  const BaseHeap* HeapForAddress(uint32_t address) const;
+  BaseHeap* HeapForType(bool physical, uint32_t page_size);
+  VirtualHeap* physical_heap() { return &physical_heap_; }
+
+  uint8_t* TranslateVirtual(uint32_t address) const;
+  template <typename T>
+  T* TranslateVirtual(uint32_t address) const {
+    return reinterpret_cast<T*>(TranslateVirtual(address));
+  }
+  uint8_t* TranslatePhysical(PhysicalAddress address) const {
+    return physical_membase_ + (ValueOf(address) & 0x1FFFFFFF);
+  }
+  uint32_t HostToGuest(const void* host) const;
+  // 0xFFFFFFFF when the address is not in a window onto physical memory.
+  PhysicalAddress PhysicalAddressOf(uint32_t address) const;
+
+  // Whether length bytes from address on lie in heaps, in one piece, without wrapping. Says nothing
+  // about their protection.
+  bool IsGuestRange(uint32_t address, uint64_t length) const;
+
+  void ZeroGuest(uint32_t address, uint32_t size);
+  void FillGuest(uint32_t address, uint32_t size, uint8_t value);
+  void CopyGuest(uint32_t destination, uint32_t source, uint32_t size);
+  // Words compare as they are stored. 0 when not found.
+  uint32_t SearchWords(uint32_t start, uint32_t end, std::span<const uint32_t> values);
+
+  // Zeroed memory for the system's own records in guest memory; 0 on failure.
+  uint32_t SystemAlloc(uint32_t size, uint32_t alignment, SystemHeap heap = SystemHeap::kVirtual);
+  void SystemFree(uint32_t address);
+
+  struct HeapStatistics {
+    uint32_t unreserved_pages = 0;
+    uint32_t reserved_pages = 0;
+    uint32_t used_pages = 0;  // in units of 4 KiB
+    uint32_t reserved_bytes = 0;
+  };
+  static HeapStatistics SumHeapStatistics(std::span<BaseHeap* const> heaps);
+
+  void DumpMap();
+  static void DumpGlobalMap();
+  bool Save(stream::ByteStream* stream);
+  bool Restore(stream::ByteStream* stream);
+  void Reset();
+
+  // Write watches on physical memory, in all three windows.
+  void WatchPhysicalRange(PhysicalAddress address, uint32_t length, bool watch, bool no_access);
+  void* AddPhysicalWatchCallback(PhysicalWatchCallback callback, void* context);
+  void RemovePhysicalWatchCallback(void* handle);
+  // The caller holds the global critical region.
+  bool TriggerPhysicalWatchCallbacks(uint32_t address, uint32_t length, bool is_write,
+                                     bool unwatch_exact_range, bool unprotect);
+
+  // Register windows of devices: every access to the range goes to the callbacks.
+  bool AddVirtualMappedRange(uint32_t virtual_address, uint32_t mask, uint32_t size, void* context,
+                             runtime::MMIOReadCallback read_callback,
+                             runtime::MMIOWriteCallback write_callback);
+  runtime::MMIORange* FindMmioRange(uint32_t address);
+
+  // Tables of host functions behind the images, one slot of 8 bytes for each 4 bytes of code.
+  bool InitializeFunctionTable(uint32_t code_base, uint32_t code_size, uint32_t image_base,
+                               uint32_t image_size);
+  bool DestroyFunctionTable(uint32_t code_base);
+  bool SetFunctionTableEntry(uint32_t guest_address, void* host_function);
+  bool HasFunctionTables();
+  // Whether any byte of the range lies in a function table, seen through either image heap.
+  bool TouchesFunctionTable(uint32_t address, uint64_t length);
+
+ private:
+  friend class PhysicalHeap;
+
+  struct FunctionTableRecord {
+    uint32_t table_address;
+    uint32_t code_base;
+    uint32_t code_size;
+    uint32_t thunk_reserve;
+  };
+  struct WatchCallback {
+    PhysicalWatchCallback callback;
+    void* context;
+  };
+
+  bool MapViews(uint8_t* base);
+  void UnmapViews();
+  bool AccessViolationCallback(uint8_t* host_address, bool is_write);
+
+  std::string mapping_name_;  // for messages; the mapping itself has no name
+  uint32_t system_page_size_ = 0;
+  uint32_t system_allocation_granularity_ = 0;
+  uint8_t* virtual_membase_ = nullptr;
+  uint8_t* physical_membase_ = nullptr;
+  std::vector<FunctionTableRecord> function_tables_;
+  std::mutex function_table_mutex_;
+  void* mapping_;
+  std::array<uint8_t*, 9> views_{};
+  std::unique_ptr<runtime::MMIOHandler> mmio_handler_;
+
+  VirtualHeap heap_00000000_;
+  VirtualHeap heap_40000000_;
+  VirtualHeap heap_80000000_;
+  VirtualHeap heap_90000000_;
+  VirtualHeap physical_heap_;
+  PhysicalHeap heap_A0000000_;
+  PhysicalHeap heap_C0000000_;
+  PhysicalHeap heap_E0000000_;
+
+  std::vector<std::unique_ptr<WatchCallback>> watch_callbacks_;
+};
+
+}  // namespace orvane::memory
