@@ -8,15 +8,22 @@
 #include <source_location>
 #include <type_traits>
 
+namespace cvars {
+// Whether lines that come in floods are wanted: if (cvars::log_noisy()) log::Debug(...).
+bool& log_noisy();
+}  // namespace cvars
+
 namespace orvane {
 
 enum class LogLevel : int { kTrace, kDebug, kInfo, kWarn, kError, kCritical, kOff };
 
-// Index into the table of categories.
+// Index into the table of categories. Each has a logger of its own.
 enum class LogCategoryId : uint16_t {};
 
 // The id of the category of that name, made when there is none.
 LogCategoryId RegisterLogCategory(const char* name);
+// The same for "parent.name", which follows the level of its parent.
+LogCategoryId RegisterLogSubCategory(const char* name, LogCategoryId parent);
 
 namespace log {
 

@@ -1,0 +1,33 @@
+// The one registry of configuration variables, for the files that implement it.
+#pragma once
+
+#include <orvane/core/cvar.h>
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace orvane::cvar {
+
+// Made on first use, while the first variable registers, and never destroyed: variables are
+// removed, and other threads may read, until the very end of the process.
+struct Registry {
+  std::recursive_mutex lock;  // guards all but the two marks
+  std::vector<FlagEntry> entries;
+  std::map<std::string, size_t, std::less<>> index;  // name to position in `entries`
+  std::map<std::string, std::vector<ChangeCallback>, std::less<>> callbacks;
+  std::vector<std::string> pending_restart;
+  std::atomic<bool> finalized = false;
+  std::atomic<bool> init_override = false;
+
+  FlagEntry* Find(std::string_view name);
+};
+Registry& registry();
+
+inline bool IsModified(const FlagEntry& entry) {
+  return entry.get() != entry.default_value;
+}
+
+}  // namespace orvane::cvar

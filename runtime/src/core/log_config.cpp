@@ -1,0 +1,184 @@
+#include "log_file.h"
+#include "log_state.h"
+
+#include <fmt/format.h>
+#include <orvane/core/cvar.h>
+#include <spdlog/sinks/rotating_file_sink.h>
+#include <spdlog/sinks/stdout_color_sinks.h>
+#include <spdlog/spdlog.h>
+#include <toml++/toml.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <exception>
+#include <utility>
+
+using orvane::cvar::Lifecycle;
+
+ORVANE_CVAR(std::string, log_level, "info", "Log",
+            "Global log level: trace, debug, info, warn, error, critical, off")
+    .allowed({"trace", "debug", "info", "warn", "error", "critical", "off"});
+ORVANE_CVAR(std::string, log_file, "", "Log", "Log file path (empty = auto sequential naming)");
+ORVANE_CVAR(bool, log_verbose, false, "Log", "Enable verbose logging (sets level to trace)")
+    .debug_only();
+ORVANE_CVAR(bool, log_noisy, false, "Log", "Enable noisy/high-frequency log macros");
+ORVANE_CVAR(int32_t, log_flush_interval, 0, "Log", "Periodic flush interval in seconds (0 = off)")
+    .range(0, 60)
+    .lifecycle(Lifecycle::InitOnly);
+ORVANE_CVAR(int32_t, log_max_file_size_mb, 5, "Log", "Max log file size in MB before rotation")
+    .range(1, 100)
+    .lifecycle(Lifecycle::InitOnly);
+ORVANE_CVAR(int32_t, log_max_files, 20, "Log", "Max number of rotated log files to keep")
+    .range(1, 100)
+    .lifecycle(Lifecycle::InitOnly);
+
+namespace orvane {
+namespace {
+
+struct Limits {
+  int32_t flush_interval;
+  int32_t file_megabytes;
+  int32_t files;
+};
+
+// The command line and the environment store values without looking at their range.
+int32_t WithinRange(std::string_view name, int32_t value) {
+  const cvar::FlagEntry* flag = cvar::FindFlag(name);
+  if (!flag || !flag->constraints.min || !flag->constraints.max) return value;
+  const int32_t within = std::clamp(value, static_cast<int32_t>(*flag->constraints.min),
+                                    static_cast<int32_t>(*flag->constraints.max));
+  return within;
+}
+
+LogSink OpenLogFile(const LogConfig& config, const Limits& limits) {
+  if (config.log_file.empty() && config.app_name.empty()) return nullptr;
+  std::string path = config.log_file;
+  try {
+    if (path.empty()) {
+      path = config.log_dir.empty() ? (std::filesystem::current_path() / "logs").string()
+                                    : config.log_dir;
+      path = NextLogFile(path, config.app_name).string();
+    }
+    auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(
+        path, size_t{1024 * 1024} * static_cast<size_t>(limits.file_megabytes),
+        static_cast<size_t>(limits.files));
+    sink->set_pattern(config.file_pattern);
+    return sink;
+  } catch (const std::exception& error) {
+    fmt::print(stderr, "No log file is written: cannot open {}: {}\n", path, error.what());
+    return nullptr;
+  }
+}
+
+}  // namespace
+
+std::map<std::string, std::string> ReadCategoryLevels(const std::filesystem::path& config_file) {
+  std::map<std::string, std::string> levels;
+  if (!std::filesystem::exists(config_file)) return levels;
+  try {
+    const toml::table file = toml::parse_file(config_file.string());
+    if (const toml::table* table = file.at_path("log.levels").as_table()) {
+      for (const auto& [category, level] : *table) {
+        if (const auto text = level.value_exact<std::string>()) {
+          levels.emplace(category.str(), *text);
+        }
+      }
+    }
+  } catch (const toml::parse_error&) {
+    // Loading the settings has already said so.
+  }
+  return levels;
+}
+
+LogConfig BuildLogConfig(const char* log_file, const std::string& level,
+                         const std::map<std::string, std::string>& category_levels) {
+  LogConfig config;
+  if (log_file) config.log_file = log_file;
+  const char* environment = std::getenv("ORV_LOG_LEVEL");
+  if (!environment) environment = std::getenv("SPDLOG_LEVEL");
+  if (environment) config.level = ParseLogLevelOr(environment, config.level);
+  config.level = ParseLogLevelOr(level, config.level);
+  for (const auto& [category, text] : category_levels) {
+    if (const auto own = ParseLogLevel(text)) config.category_levels.emplace(category, *own);
+  }
+  return config;
+}
+
+void InitLogging(const LogConfig& config) {
+  // Before our lock: whoever sets a variable holds the registry's first.
+  const Limits limits{
+      .flush_interval = WithinRange("log_flush_interval", cvars::log_flush_interval()),
+      .file_megabytes = WithinRange("log_max_file_size_mb", cvars::log_max_file_size_mb()),
+      .files = WithinRange("log_max_files", cvars::log_max_files()),
+  };
+  LogState& state = log_state();
+  std::lock_guard guard(state.lock);
+  state.config = config;
+  const std::span<LogCategoryInfo> entries = state.categories.load()->entries();
+  if (state.set_up) {
+    for (LogCategoryInfo& category : entries) {
+      if (category.logger) state.ApplyLevels(category);
+    }
+    return;
+  }
+
+  if (config.console) {
+    state.console_sink = std::make_shared<spdlog::sinks::stdout_color_sink_mt>();
+    state.console_sink->set_pattern(config.console_pattern);
+  }
+  state.file_sink = OpenLogFile(config, limits);
+  state.extra_sinks = config.extra_sinks;
+  for (LogCategoryInfo& category : entries) {
+    if (category.logger) state.Configure(category);
+  }
+  state.MakeCoreTheDefault();
+  state.set_up = true;
+  state.started = true;
+  if (limits.flush_interval > 0) {
+    spdlog::flush_every(std::chrono::seconds(limits.flush_interval));
+  }
+}
+
+void InitLogging(const char* log_file, LogLevel level) {
+  LogConfig config;
+  if (log_file) config.log_file = log_file;
+  config.level = level;
+  InitLogging(config);
+}
+
+void RegisterLogLevelCallback() {
+  cvar::AddChangeCallback("log_level", [](std::string_view, std::string_view text) {
+    const std::optional<LogLevel> level = ParseLogLevel(text);
+    if (!level) return;
+    LogState& state = log_state();
+    std::lock_guard guard(state.lock);
+    const std::span<LogCategoryInfo> entries = state.categories.load()->entries();
+    for (size_t i = 0; i < entries.size(); ++i) {
+      const LogCategoryInfo& category = entries[i];
+      if (!category.parent && !category.level_explicit) {
+        state.SetTreeLevel(LogCategoryId(i), *level);
+      }
+    }
+  });
+}
+
+void ShutdownLogging() {
+  LogState& state = log_state();
+  std::lock_guard guard(state.lock);
+  for (const LogCategoryInfo& category : state.categories.load()->entries()) {
+    if (!category.logger) continue;
+    category.logger->flush();
+    FanOut(category).set_sinks({});  // another thread may still hold the logger
+  }
+  spdlog::shutdown();
+  state.StartTable();
+  state.bootstrap_sink = state.console_sink = state.file_sink = nullptr;
+  state.extra_sinks.clear();
+  state.config = {};
+  state.started = false;
+  state.set_up = false;
+}
+
+}  // namespace orvane
