@@ -45,3 +45,6 @@ DWORD FormatMessageA(DWORD flags, LPCVOID source, DWORD message, DWORD language,
 
 LPWSTR GetCommandLineW();
 DWORD GetEnvironmentVariableW(LPCWSTR name, LPWSTR value, DWORD size);
+
+// Where the program starts; the program defines it.
+int wWinMain(HINSTANCE instance, HINSTANCE previous, LPWSTR arguments, int show_command);

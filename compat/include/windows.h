@@ -1,6 +1,7 @@
 // The Windows interfaces that the system calls, under their usual names.
 #pragma once
 
+#include "crt.h"
 #include "debugapi.h"
 #include "errhandlingapi.h"
 #include "fileapi.h"
@@ -10,9 +11,11 @@
 #include "minwindef.h"
 #include "processthreadsapi.h"
 #include "profileapi.h"
+#include "securitybaseapi.h"
 #include "stringapiset.h"
 #include "synchapi.h"
 #include "sysinfoapi.h"
 #include "winbase.h"
 #include "winerror.h"
 #include "winnt.h"
+#include "winresource.h"

@@ -35,6 +35,11 @@ inline constexpr DWORD FILE_ATTRIBUTE_HIDDEN = 0x2;
 inline constexpr DWORD FILE_ATTRIBUTE_DIRECTORY = 0x10;
 inline constexpr DWORD FILE_ATTRIBUTE_NORMAL = 0x80;
 
+struct LUID {
+  DWORD LowPart;
+  LONG HighPart;
+};
+
 // Exceptions.
 inline constexpr DWORD EXCEPTION_ACCESS_VIOLATION = 0xC0000005;
 inline constexpr DWORD EXCEPTION_IN_PAGE_ERROR = 0xC0000006;
