@@ -2,7 +2,17 @@
 // standard headers.
 #pragma once
 
+#include <stdio.h>
+
 #include "minwindef.h"
 
 // The running program's full path.
 int _get_wpgmptr(WCHAR** path);
+
+// Streams by wide path, with 64-bit positions.
+FILE* _wfopen(LPCWSTR path, LPCWSTR mode);
+int _fseeki64(FILE* stream, int64_t offset, int origin);
+int64_t _ftelli64(FILE* stream);
+int _fileno(FILE* stream);
+// 0 or an errno value.
+int _chsize_s(int descriptor, int64_t size);

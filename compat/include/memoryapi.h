@@ -21,7 +21,8 @@ struct MEMORY_BASIC_INFORMATION {
 LPVOID VirtualAlloc(LPVOID address, SIZE_T size, DWORD allocation_type, DWORD protect);
 BOOL VirtualFree(LPVOID address, SIZE_T size, DWORD free_type);
 BOOL VirtualProtect(LPVOID address, SIZE_T size, DWORD protect, DWORD* old_protect);
-// Safe inside an exception handler.
+// Knows the memory that came from here; all other memory reads as free. This and VirtualProtect may
+// be called inside an exception handler.
 SIZE_T VirtualQuery(LPCVOID address, MEMORY_BASIC_INFORMATION* information, SIZE_T length);
 
 HANDLE CreateFileMappingW(HANDLE file, SECURITY_ATTRIBUTES* security, DWORD protect,

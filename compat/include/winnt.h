@@ -27,6 +27,11 @@ inline constexpr DWORD SEC_COMMIT = 0x8000000;
 // File access and attributes.
 inline constexpr DWORD GENERIC_READ = 0x80000000;
 inline constexpr DWORD GENERIC_WRITE = 0x40000000;
+inline constexpr DWORD GENERIC_EXECUTE = 0x20000000;
+inline constexpr DWORD GENERIC_ALL = 0x10000000;
+inline constexpr DWORD FILE_READ_DATA = 1;
+inline constexpr DWORD FILE_WRITE_DATA = 2;
+inline constexpr DWORD FILE_APPEND_DATA = 4;
 inline constexpr DWORD FILE_SHARE_READ = 1;
 inline constexpr DWORD FILE_SHARE_WRITE = 2;
 inline constexpr DWORD FILE_SHARE_DELETE = 4;
@@ -41,6 +46,7 @@ struct LUID {
 };
 
 // Exceptions.
+inline constexpr DWORD EXCEPTION_GUARD_PAGE = 0x80000001;
 inline constexpr DWORD EXCEPTION_ACCESS_VIOLATION = 0xC0000005;
 inline constexpr DWORD EXCEPTION_IN_PAGE_ERROR = 0xC0000006;
 inline constexpr DWORD EXCEPTION_ILLEGAL_INSTRUCTION = 0xC000001D;

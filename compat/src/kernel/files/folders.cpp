@@ -1,0 +1,102 @@
+// Changes to folders: what is in them, under which name.
+#include <fcntl.h>
+#include <fileapi.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <winbase.h>
+
+#include <cerrno>
+#include <string>
+
+#include "../result.h"
+#include "../text.h"
+#include "attributes.h"
+#include "host_path.h"
+
+namespace compat {
+namespace {
+
+BOOL ReportResult(int host_result, const std::string& path) {
+  return Report(host_result == 0 ? ERROR_SUCCESS : FileError(errno, path));
+}
+
+std::string FolderOf(const std::string& path) {
+  const size_t name = path.find_last_of('/');
+  return name == std::string::npos ? "." : path.substr(0, name + 1);
+}
+
+// What is written, or renamed in a folder, is on the disk when this returns.
+bool Sync(const std::string& path) {
+  const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (descriptor < 0) return false;
+  const bool synced = fsync(descriptor) == 0;
+  close(descriptor);
+  return synced;
+}
+
+DWORD Move(const std::string& from, const std::string& to, bool replace, bool write_through) {
+  const auto source = AttributesOf(from);
+  if (!source) return FileError(errno, from);
+  if (from == to) return ERROR_SUCCESS;
+  const auto target = AttributesOf(to);
+  if (target && target->dwFileAttributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_READONLY)) {
+    return replace ? ERROR_ACCESS_DENIED : ERROR_ALREADY_EXISTS;
+  }
+  const bool is_folder = source->dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
+  // The content first: after a crash the name must not lead to a file that was never written.
+  if (write_through && !is_folder && !Sync(from)) return FileError(errno, from);
+  int result =
+      renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), replace ? 0 : RENAME_NOREPLACE);
+  if (result != 0 && errno == EINVAL && !replace && !target) {
+    result = rename(from.c_str(), to.c_str());  // the file system does not know the flag
+  }
+  if (result != 0) return FileError(errno, to);
+  if (write_through && !(Sync(FolderOf(to)) && Sync(FolderOf(from)))) return FileError(errno, to);
+  return ERROR_SUCCESS;
+}
+
+}  // namespace
+}  // namespace compat
+
+BOOL MoveFileExW(LPCWSTR from, LPCWSTR to, DWORD flags) {
+  using namespace compat;
+  if (!from || !to || flags & ~(MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH)) {
+    return Report(ERROR_INVALID_PARAMETER);
+  }
+  const std::string source = HostPath(from);
+  std::string target = HostPath(to);
+  if (source == target) {  // a file may change the case of its own name
+    const std::u16string_view text = to;
+    target = FolderOf(target) + ToUtf8(text.substr(text.find_last_of(u"/\\") + 1));
+  }
+  return Report(
+      Move(source, target, flags & MOVEFILE_REPLACE_EXISTING, flags & MOVEFILE_WRITE_THROUGH));
+}
+
+BOOL CreateDirectoryW(LPCWSTR path, SECURITY_ATTRIBUTES*) {
+  using namespace compat;
+  const std::string host_path = HostPath(path);
+  const int result = mkdir(host_path.c_str(), 0777);
+  // Here the missing part is always a folder on the way.
+  if (result != 0 && errno == ENOENT) return Report(ERROR_PATH_NOT_FOUND);
+  return ReportResult(result, host_path);
+}
+
+BOOL DeleteFileW(LPCWSTR path) {
+  using namespace compat;
+  const std::string host_path = HostPath(path);
+  const auto attributes = AttributesOf(host_path);
+  if (attributes && attributes->dwFileAttributes & FILE_ATTRIBUTE_READONLY) {
+    return Report(ERROR_ACCESS_DENIED);  // the host would only ask whether the folder may change
+  }
+  return ReportResult(unlink(host_path.c_str()), host_path);
+}
+
+BOOL RemoveDirectoryW(LPCWSTR path) {
+  using namespace compat;
+  const std::string host_path = HostPath(path);
+  const int result = rmdir(host_path.c_str());
+  if (result != 0 && errno == ENOTDIR && AttributesOf(host_path)) return Report(ERROR_DIRECTORY);
+  return ReportResult(result, host_path);
+}
