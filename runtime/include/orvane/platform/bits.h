@@ -1,0 +1,45 @@
+// Counting and scanning bits, and the GPU's fixed-point numbers.
+#pragma once
+
+#include <bit>
+#include <concepts>
+#include <cstdint>
+#include <type_traits>
+
+namespace orvane {
+
+// Zero bits above the highest and below the lowest set bit; the width of the type for 0.
+template <std::integral T>
+constexpr uint32_t lzcnt(T value) {
+  return static_cast<uint32_t>(std::countl_zero(static_cast<std::make_unsigned_t<T>>(value)));
+}
+template <std::integral T>
+constexpr uint32_t tzcnt(T value) {
+  return static_cast<uint32_t>(std::countr_zero(static_cast<std::make_unsigned_t<T>>(value)));
+}
+
+// The index of the lowest set bit; false and nothing stored for 0.
+template <typename T>
+requires std::same_as<T, uint32_t> || std::same_as<T, uint64_t>
+constexpr bool bit_scan_forward(T value, uint32_t* index) {
+  if (value == 0) return false;
+  *index = tzcnt(value);
+  return true;
+}
+
+// 24 bits, signed, 8 of them behind the point; rounds to nearest, ties to even, and saturates.
+constexpr int32_t FloatToFixed15_8(float value) {
+  constexpr float kSmallest = 0x1p-9f;
+  if (!(value >= kSmallest || value <= -kSmallest)) return 0;  // NaN too
+  if (value >= 32767.99609375f) return 0x7FFFFF;
+  if (value <= -32768.0f) return -0x800000;
+
+  const auto bits = std::bit_cast<uint32_t>(value);
+  const int32_t magnitude = static_cast<int32_t>((bits & 0x7FFFFF) | 0x800000);
+  const int32_t significand = value < 0 ? -magnitude : magnitude;
+  const int32_t shift = 142 - static_cast<int32_t>(bits >> 23 & 0xFF);
+  const int32_t is_odd = significand >> shift & 1;
+  return (significand + (1 << (shift - 1)) - 1 + is_odd) >> shift;
+}
+
+}  // namespace orvane
