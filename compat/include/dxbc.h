@@ -97,6 +97,10 @@ enum class Opcode : uint32_t {
   kDclIndexableTemp = 105,
   kDclGlobalFlags = 106,
   kLod = 108,
+  kHsDecls = 113,
+  kHsControlPointPhase = 114,
+  kHsForkPhase = 115,
+  kHsJoinPhase = 116,
   kEmitStream = 117,
   kCutStream = 118,
   kDerivRtxCoarse = 122,
@@ -118,6 +122,9 @@ enum class Opcode : uint32_t {
   kDclTessDomain = 149,
   kDclTessPartitioning = 150,
   kDclTessOutputPrimitive = 151,
+  kDclHsMaxTessFactor = 152,
+  kDclHsForkPhaseInstanceCount = 153,
+  kDclHsJoinPhaseInstanceCount = 154,
   kDclThreadGroup = 155,
   kDclUavTyped = 156,
   kDclUavRaw = 157,
@@ -146,7 +153,11 @@ enum class OperandType : uint32_t {
   kNull = 13,
   kOutputCoverageMask = 15,
   kStream = 16,
+  kOutputControlPointId = 22,
+  kInputForkInstanceId = 23,
   kInputControlPoint = 25,
+  kOutputControlPoint = 26,
+  kInputPatchConstant = 27,
   kInputDomainPoint = 28,
   kUnorderedAccessView = 30,
   kInputThreadId = 32,
@@ -251,6 +262,19 @@ enum class PrimitiveTopology : uint32_t {
   kTriangleStrip = 5
 };
 enum class TessDomain : uint32_t { kIsoline = 1, kTriangle = 2, kQuad = 3 };
+enum class TessPartitioning : uint32_t {
+  kInteger = 1,
+  kPow2 = 2,
+  kFractionalOdd = 3,
+  kFractionalEven = 4
+};
+enum class TessOutputPrimitive : uint32_t {
+  kPoint = 1,
+  kLine = 2,
+  kTriangleClockwise = 3,
+  kTriangleCounterClockwise = 4
+};
+enum class SamplerMode : uint32_t { kDefault = 0, kComparison = 1 };
 
 // Opcode token: opcode in bits 0-10, fields of the opcode from bit 11, length in words in 24-30.
 inline constexpr uint32_t kOpcodeMask = 0x7FF;
@@ -261,14 +285,24 @@ inline constexpr uint32_t kLengthShift = 24;
 inline constexpr uint32_t kLengthMask = 0x7F;
 inline constexpr uint32_t kExtendedBit = 1u << 31;
 
+// Custom data has no length in its opcode token: the class stands in the control bits, the length
+// in words, both tokens included, in the word that follows.
+enum class CustomDataClass : uint32_t { kComment = 0, kImmediateConstantBuffer = 3 };
+
+// The extended token of loads and samples with texel offsets: three of 4 bits, signed.
+inline constexpr uint32_t kSampleControlsExtension = 1;
+inline constexpr uint32_t kSampleOffsetShift[3] = {9, 13, 17};
+
 // Flags in the opcode tokens of declarations.
 inline constexpr uint32_t kConstantBufferDynamicIndexed = 1u << 11;
 inline constexpr uint32_t kGlobalFlagForceEarlyDepthStencil = 1u << 13;
+inline constexpr uint32_t kGlobalFlagAllResourcesBound = 1u << 19;
 inline constexpr uint32_t kUavGloballyCoherent = 1u << 16;
 inline constexpr uint32_t kUavRasterizerOrdered = 1u << 17;
 
 // Feature bits of the SFI0 chunk that our shaders set.
 inline constexpr uint64_t kFeatureUavsAtEveryStage = 0x4;
+inline constexpr uint64_t kFeatureStencilRef = 0x200;
 inline constexpr uint64_t kFeatureRasterizerOrderedViews = 0x1000;
 
 // Operand token: component count in bits 0-1, selection mode in 2-3, mask, swizzle or selected
