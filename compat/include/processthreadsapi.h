@@ -34,6 +34,9 @@ DWORD GetCurrentProcessId();
 int GetThreadPriority(HANDLE thread);
 BOOL SetThreadPriority(HANDLE thread, int priority);
 BOOL SwitchToThread();
+// A full memory barrier on every processor that runs a thread of the process. It lets a rare path
+// pay for the barriers of a frequent one.
+void FlushProcessWriteBuffers();
 DWORD QueueUserAPC(PAPCFUNC routine, HANDLE thread, ULONG_PTR argument);
 HRESULT SetThreadDescription(HANDLE thread, LPCWSTR description);
 
