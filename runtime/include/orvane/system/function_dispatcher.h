@@ -3,6 +3,8 @@
 // and lets the runtime call guest code.
 #pragma once
 
+#include <orvane/ppc/context.h>
+
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -12,9 +14,6 @@
 #include <unordered_map>
 #include <utility>
 #include <vector>
-
-struct PPCContext;
-using PPCFunc = void(PPCContext& ctx, uint8_t* base);
 
 namespace orvane {
 class ThreadState;
