@@ -1,0 +1,325 @@
+// Turns the console's shaders into Direct3D 12 containers, shader model 5.1: vertex, domain and
+// pixel shaders. Pixel shaders write host render targets, or emulate the console's embedded
+// framebuffer themselves through a rasterizer-ordered view.
+//
+// The sources in runtime/src/graphics/pipeline/shader/dxbc follow the groups of methods below.
+#pragma once
+
+#include <orvane/graphics/dxbc/assembler.h>
+#include <orvane/graphics/pipeline/shader/shader_modification.h>
+#include <orvane/graphics/pipeline/shader/shader_translator.h>
+#include <orvane/graphics/pipeline/shader/system_constants.h>
+#include <orvane/platform/string_buffer.h>
+
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace orvane::graphics {
+
+// A view of a guest texture that the shader reads, in one of its two interpretations.
+struct TextureSrvBinding {
+  uint32_t bindful_srv_index;
+  uint32_t rdef_name_offset;
+  uint32_t bindless_descriptor_index;
+  uint32_t fetch_constant;
+  TextureDimension dimension;  // Never 1D: those are sampled as 2D.
+  bool is_signed;
+  std::string name;  // Only when there is a register for each texture.
+};
+
+struct SamplerBinding {
+  uint32_t bindless_descriptor_index;
+  uint32_t fetch_constant;
+  TextureFilter mag_filter;
+  TextureFilter min_filter;
+  TextureFilter mip_filter;
+  AnisoFilter aniso_filter;
+  std::string name;  // Only when there is a register for each sampler.
+};
+
+class DxbcShaderTranslator : public ShaderTranslator {
+ public:
+  DxbcShaderTranslator(uint32_t vendor_id, bool bindless_resources_used, bool edram_rov_used,
+                       bool gamma_render_target_as_srgb, bool msaa_2x_supported,
+                       uint32_t draw_resolution_scale_x, uint32_t draw_resolution_scale_y,
+                       bool force_emit_source_map = false);
+  ~DxbcShaderTranslator() override;
+
+  uint64_t GetDefaultVertexShaderModification(uint32_t register_count,
+                                              uint32_t host_vertex_shader_type) const override;
+  uint64_t GetDefaultPixelShaderModification(uint32_t register_count) const override;
+
+  // A pixel shader that runs the depth and stencil test alone, without guest code.
+  std::vector<uint8_t> CreateDepthOnlyPixelShader();
+
+  // Conversions of one component, edram_formats.cpp and gamma.cpp. Each value is a component of a
+  // temporary register; `temp` ones are scratch space. Other generated shaders use them too.
+  //
+  // Decoders: `temp1` may be the result or the source, `temp2` may not be the source.
+  // Encoders: the target may be the source, `temp` neither.
+  static void Float7e3To32(dxbc::Assembler& assembler, const dxbc::Dest& result,
+                           uint32_t source_temp, uint32_t source_temp_component,
+                           uint32_t source_bit_offset, uint32_t temp1, uint32_t temp1_component,
+                           uint32_t temp2, uint32_t temp2_component);
+  // The source lies within 0..31.875.
+  static void PreClampedFloat32To7e3(dxbc::Assembler& assembler, uint32_t target_temp,
+                                     uint32_t target_temp_component, uint32_t source_temp,
+                                     uint32_t source_temp_component, uint32_t temp,
+                                     uint32_t temp_component);
+  static void UnclampedFloat32To7e3(dxbc::Assembler& assembler, uint32_t target_temp,
+                                    uint32_t target_temp_component, uint32_t source_temp,
+                                    uint32_t source_temp_component, uint32_t temp,
+                                    uint32_t temp_component);
+  static void Depth20e4To32(dxbc::Assembler& assembler, const dxbc::Dest& result,
+                            uint32_t source_temp, uint32_t source_temp_component,
+                            uint32_t source_bit_offset, uint32_t temp1, uint32_t temp1_component,
+                            uint32_t temp2, uint32_t temp2_component, bool remap_to_0_to_0_5);
+  // The source lies within the format's range.
+  static void PreClampedDepthTo20e4(dxbc::Assembler& assembler, uint32_t target_temp,
+                                    uint32_t target_temp_component, uint32_t source_temp,
+                                    uint32_t source_temp_component, uint32_t temp,
+                                    uint32_t temp_component, bool round_to_nearest_even,
+                                    bool remap_from_0_to_0_5);
+  // The scratch components differ from each other, the source and, here, the target.
+  static void PWLGammaToLinear(dxbc::Assembler& assembler, uint32_t target_temp,
+                               uint32_t target_temp_component, uint32_t source_temp,
+                               uint32_t source_temp_component, bool source_pre_saturated,
+                               uint32_t temp1, uint32_t temp1_component, uint32_t temp2,
+                               uint32_t temp2_component);
+  // Does not clamp. The target may be `temp1`.
+  static void LinearToPWLGamma(dxbc::Assembler& assembler, uint32_t target_temp,
+                               uint32_t target_temp_component, uint32_t source_temp,
+                               uint32_t source_temp_component, uint32_t temp1,
+                               uint32_t temp1_component, uint32_t temp2, uint32_t temp2_component);
+
+ protected:
+  using Src = dxbc::Src;
+  using Dest = dxbc::Dest;
+
+  static constexpr uint32_t kUnassigned = 0xFFFFFFFF;
+  static constexpr uint32_t kMaxTextureSrvBindings = 255;
+  static constexpr uint32_t kMaxSamplerBindings = 127;
+
+  // The state of a translation: translator.cpp.
+  void Reset() override;
+  uint32_t GetModificationRegisterCount() const override;
+  void ProcessCfInstructionBegin(uint32_t cf_index) override;
+  VertexShaderModification vertex_modification() const {
+    return VertexShaderModification::FromBits(current_translation().modification());
+  }
+  PixelShaderModification pixel_modification() const {
+    return PixelShaderModification::FromBits(current_translation().modification());
+  }
+  bool is_domain_shader() const {
+    return is_vertex_shader() && IsDomainShader(vertex_modification().host_type());
+  }
+  // Whether the depth test may run before the shader because nothing in it can matter to the test.
+  bool is_early_depth_stencil_forced() const;
+  // Whether the shader runs once per sample, to convert depth and to export memory only once.
+  bool is_sample_index_used() const;
+  bool UseSwitchForControlFlow() const { return use_switch_for_control_flow_; }
+  // Scratch registers are given back in reverse order before the operation that took them ends.
+  uint32_t PushSystemTemp(uint32_t zero_mask = 0, uint32_t count = 1);
+  void PopSystemTemp(uint32_t count = 1);
+  // The constant as an operand, its components from x up; marks it as used.
+  Src LoadSystemConstant(SystemConstant constant, uint32_t element = 0);
+  // Ids of buffers and views follow their first use.
+  uint32_t AssignCbuffer(uint32_t& index) { return Assign(index, cbuffer_count_); }
+  uint32_t AssignSrv(uint32_t& index) { return Assign(index, srv_count_); }
+  uint32_t AssignUav(uint32_t& index) { return Assign(index, uav_count_); }
+  // Guest code of a kind that no translation exists for.
+  void EmitUntranslated(std::string_view what);
+
+  // The frame around the guest's program: prologue.cpp, epilogue.cpp.
+  void StartTranslation() override;
+  void StartVertexOrDomainShader();
+  void StartVertexShader_LoadVertexIndex();
+  void RemapAndConvertVertexIndex(uint32_t temp, uint32_t component_mask, const Src& source);
+  void StartPixelShader();
+  void CompleteShaderCode();
+  void CompleteVertexOrDomainShader();
+  void CloseExecConditionals();
+
+  // control_flow.cpp
+  void ProcessLabel(uint32_t cf_index) override;
+  void ProcessExecInstructionBegin(const ExecRecord& record) override;
+  void ProcessExecInstructionEnd(const ExecRecord& record) override;
+  void ProcessLoopStartInstruction(const LoopStartRecord& record) override;
+  void ProcessLoopEndInstruction(const LoopEndRecord& record) override;
+  void ProcessCallInstruction(const CallRecord& record) override;
+  void ProcessReturnInstruction(const ReturnRecord& record) override;
+  void ProcessJumpInstruction(const JumpRecord& record) override;
+  void ProcessAllocInstruction(const AllocRecord& record, uint8_t exported) override;
+  void EmitInstructionDisassembly();
+  void UpdateExecConditionals(ExecKind kind, uint32_t bool_constant_index, bool condition);
+  void JumpToLabel(uint32_t cf_index);
+
+  // Operands, results and the predicate: operands.cpp.
+  Src LoadOperand(const OperandRecord& operand, uint32_t needed_components, bool& temp_pushed);
+  void StoreResult(const ResultRecord& result, const Src& value, bool can_store_memexport_address);
+  void UpdateInstructionPredication(bool is_predicated, bool condition);
+  void CloseInstructionPredication();
+
+  // alu_vector.cpp, alu_scalar.cpp
+  void ProcessAluInstruction(const AluRecord& record, uint8_t exported) override;
+  void ProcessVectorAluOperation(const AluRecord& record, uint8_t exported,
+                                 uint32_t& result_swizzle, bool& predicate_written);
+  void ProcessScalarAluOperation(const AluRecord& record, uint8_t exported,
+                                 bool& predicate_written);
+
+  // fetch_vertex.cpp
+  void ProcessVertexFetchInstruction(const VertexFetchRecord& record) override;
+
+  // memory_export.cpp; masks of export data elements.
+  void EmitMemoryExport(uint8_t export_data);
+  void KillPixel(dxbc::When when, const Src& condition, uint8_t exported);
+  void PackMemoryExportFixedPoint(uint8_t export_data, const std::array<uint32_t, 4>& widths,
+                                  const Src& is_signed, const Src& is_integer);
+  void ZeroMemoryExportNaNs(uint8_t export_data, uint32_t component_mask);
+
+  // fetch_texture.cpp, texture_sampling.cpp, texture_bindings.cpp
+  void ProcessTextureFetchInstruction(const TextureFetchRecord& record) override;
+  uint32_t FindOrAddTextureSrvBinding(uint32_t fetch_constant, TextureDimension dimension,
+                                      bool is_signed);
+  uint32_t FindOrAddSamplerBinding(uint32_t fetch_constant, TextureFilter mag_filter,
+                                   TextureFilter min_filter, TextureFilter mip_filter,
+                                   AnisoFilter aniso_filter);
+
+  // pixel_output.cpp
+  void EmitPixelShaderOutputs();
+  void EmitAlphaToCoverage();
+  void EmitAlphaToCoverageSample(bool is_first_sample, uint32_t sample, float threshold,
+                                 const Src& dither_offset, float dither_step,
+                                 uint32_t coverage_temp, uint32_t coverage_temp_component,
+                                 uint32_t temp, uint32_t temp_component);
+  void EmitColorTargetWrites();
+  void EmitDepthOutputWrite();
+
+  // Packed colors of the embedded framebuffer: edram_formats.cpp. The second word of a format of 64
+  // bits is in the component after the given one.
+  void EmitPsiUnpackColor(uint32_t rt_index, uint32_t packed_temp, uint32_t packed_temp_component,
+                          uint32_t target_temp, uint32_t temp1, uint32_t temp1_component,
+                          uint32_t temp2, uint32_t temp2_component);
+  void EmitPsiPackColor(uint32_t rt_index, uint32_t color_temp, uint32_t packed_temp,
+                        uint32_t packed_temp_component, uint32_t temp1, uint32_t temp1_component,
+                        uint32_t temp2, uint32_t temp2_component);
+
+  // The embedded framebuffer in the pixel shader (Psi: pixel-shader interlock):
+  // interlock_address.cpp, interlock_depth_stencil.cpp, interlock_color.cpp.
+  void EmitPsiEdramAddressAndCoverage();
+  void EmitPsiDepthStencilTest();
+  void EmitPsiDepthTo24Bit(uint32_t target_temp, uint32_t target_temp_component,
+                           uint32_t source_temp, uint32_t source_temp_component, uint32_t temp,
+                           uint32_t temp_component);
+  void EmitPsiOutputMerger();
+  void EmitPsiColorBlendFactorCases(uint32_t source_temp, uint32_t destination_temp,
+                                    uint32_t factor_temp);
+  void EmitPsiAlphaBlendFactorCases(uint32_t source_temp, uint32_t destination_temp,
+                                    uint32_t factor_temp, uint32_t factor_temp_component);
+
+  // The container: container.cpp, signatures.cpp, shader_code.cpp.
+  std::vector<uint8_t> CompleteTranslation() override;
+  void PostTranslation() override;
+  void WriteResourceDefinitions();
+  void WriteInputSignature();
+  void WritePatchConstantSignature();
+  void WriteOutputSignature();
+  void WriteShaderCode();
+
+  std::vector<uint32_t> shader_code_;
+  std::vector<uint32_t> shader_object_;
+  uint64_t shader_feature_flags_ = 0;
+  dxbc::Statistics statistics_{};
+  dxbc::Assembler code_assembler_;    // Into the code.
+  dxbc::Assembler object_assembler_;  // Into the container.
+  StringBuffer instruction_disassembly_buffer_;
+
+  const bool emit_source_map_;
+  const uint32_t vendor_id_;
+  const bool bindless_resources_used_;
+  const bool edram_rov_used_;
+  const bool gamma_render_target_as_srgb_;
+  const bool msaa_2x_supported_;
+  const uint32_t draw_resolution_scale_x_;
+  const uint32_t draw_resolution_scale_y_;
+  bool is_depth_only_pixel_shader_ = false;
+  // Read once per translation: the frame must be closed as it was opened.
+  bool use_switch_for_control_flow_ = true;
+
+  // Constant buffers; those of the system are always the first.
+  uint32_t cbuffer_count_ = 1;
+  uint32_t cbuffer_index_system_constants_ = 0;
+  uint32_t cbuffer_index_float_constants_ = kUnassigned;
+  uint32_t cbuffer_index_bool_loop_constants_ = kUnassigned;
+  uint32_t cbuffer_index_fetch_constants_ = kUnassigned;
+  uint32_t cbuffer_index_descriptor_indices_ = kUnassigned;
+  uint64_t system_constants_used_ = 0;  // Bit per SystemConstant.
+
+  // Input and output registers, and which of their components are read.
+  uint32_t out_reg_vs_interpolators_ = kUnassigned;
+  uint32_t out_reg_vs_position_ = kUnassigned;
+  uint32_t out_reg_vs_clip_cull_distances_ = kUnassigned;
+  uint32_t out_reg_vs_point_size_ = kUnassigned;
+  uint32_t in_reg_ps_interpolators_ = kUnassigned;
+  uint32_t in_reg_ps_point_coordinates_ = kUnassigned;
+  uint32_t in_reg_ps_position_ = kUnassigned;
+  uint32_t in_reg_ps_front_face_sample_index_ = kUnassigned;
+  uint32_t in_domain_location_used_ = 0;
+  bool in_control_point_index_used_ = false;
+  uint32_t in_position_used_ = 0;
+  bool in_front_face_used_ = false;
+
+  // System temporaries: a stack behind the guest's registers. These stay for the whole translation.
+  uint32_t system_temp_count_current_ = 0;
+  uint32_t system_temp_count_max_ = 0;
+  uint32_t system_temp_position_ = kUnassigned;
+  uint32_t system_temp_point_size_edge_flag_kill_vertex_ = kUnassigned;
+  // X: bits 0-3 coverage, 4-7 depth writes to come, 8-11 colors written. Y to w: addresses.
+  uint32_t system_temp_rov_params_ = kUnassigned;
+  uint32_t system_temp_depth_stencil_ = kUnassigned;
+  std::array<uint32_t, 4> system_temps_color_{};
+  uint32_t system_temp_memexport_enabled_and_eM_written_ = kUnassigned;
+  uint32_t system_temp_memexport_address_ = kUnassigned;
+  std::array<uint32_t, 5> system_temps_memexport_data_{};
+  uint32_t system_temp_result_ = kUnassigned;
+  uint32_t system_temp_ps_pc_p0_a0_ = kUnassigned;
+  uint32_t system_temp_aL_ = kUnassigned;
+  uint32_t system_temp_loop_count_ = kUnassigned;
+  uint32_t system_temp_grad_h_lod_ = kUnassigned;
+  uint32_t system_temp_grad_v_vfetch_address_ = kUnassigned;
+
+  // The conditionals that are open in the code.
+  uint32_t cf_exec_bool_constant_ = kUnassigned;
+  bool cf_exec_bool_constant_condition_ = false;
+  bool cf_exec_predicated_ = false;
+  bool cf_exec_predicate_condition_ = false;
+  bool cf_exec_predicate_written_ = false;
+  bool cf_instruction_predicate_if_open_ = false;
+  bool cf_instruction_predicate_condition_ = false;
+
+  uint32_t srv_count_ = 0;
+  uint32_t srv_index_shared_memory_ = kUnassigned;
+  uint32_t srv_index_bindless_textures_2d_ = kUnassigned;
+  uint32_t srv_index_bindless_textures_3d_ = kUnassigned;
+  uint32_t srv_index_bindless_textures_cube_ = kUnassigned;
+  std::vector<TextureSrvBinding> texture_srv_bindings_;
+  std::unordered_map<uint32_t, uint32_t> texture_bindings_for_bindful_srv_indices_;
+
+  uint32_t uav_count_ = 0;
+  uint32_t uav_index_shared_memory_ = kUnassigned;
+  uint32_t uav_index_edram_ = kUnassigned;
+
+  std::vector<SamplerBinding> sampler_bindings_;
+
+ private:
+  static uint32_t Assign(uint32_t& index, uint32_t& count) {
+    if (index == kUnassigned) index = count++;
+    return index;
+  }
+};
+
+}  // namespace orvane::graphics

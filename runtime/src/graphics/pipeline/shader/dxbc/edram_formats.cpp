@@ -1,0 +1,3 @@
+#include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
+
+namespace orvane::graphics {}  // namespace orvane::graphics

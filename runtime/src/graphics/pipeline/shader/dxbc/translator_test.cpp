@@ -1,0 +1,134 @@
+#include <orvane/core/cvar.h>
+#include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
+
+#include "../analyzed_shader.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace orvane::graphics {
+namespace {
+
+using testing::ElementsAreArray;
+
+// Runs a piece of code in the middle of a translation.
+class Bench : public DxbcShaderTranslator {
+ public:
+  explicit Bench(uint32_t vendor_id = 0)
+      : DxbcShaderTranslator(vendor_id, true, true, false, true, 1, 1) {}
+
+  void Run(Shader& shader, const std::function<void()>& body, uint64_t modification = 0) {
+    body_ = body;
+    TranslateAnalyzedShader(*shader.GetOrCreateTranslation(modification));
+  }
+
+  using DxbcShaderTranslator::code_assembler_;
+  using DxbcShaderTranslator::LoadSystemConstant;
+  using DxbcShaderTranslator::PopSystemTemp;
+  using DxbcShaderTranslator::PushSystemTemp;
+  using DxbcShaderTranslator::shader_code_;
+  using DxbcShaderTranslator::system_constants_used_;
+  using DxbcShaderTranslator::system_temp_count_current_;
+  using DxbcShaderTranslator::UseSwitchForControlFlow;
+
+ protected:
+  void StartTranslation() override { body_(); }
+  std::vector<uint8_t> CompleteTranslation() override { return {}; }
+
+ private:
+  std::function<void()> body_;
+};
+
+TEST(DxbcShaderTranslator, DefaultModifications) {
+  Bench translator;
+  EXPECT_EQ(translator.GetDefaultVertexShaderModification(64, 0), 0xFFFFu | 64u << 22);
+  EXPECT_EQ(translator.GetDefaultVertexShaderModification(300, 3),
+            0xFFFFu | 44u << 22 | uint64_t{3} << 32);
+  EXPECT_EQ(translator.GetDefaultPixelShaderModification(32), 0xFFFFu | uint64_t{32} << 38);
+}
+
+TEST(DxbcShaderTranslator, SystemTemps) {
+  for (const bool is_dynamic : {false, true}) {
+    ShaderUsage usage;
+    usage.register_static_address_bound = 10;
+    usage.register_dynamic_addressing = is_dynamic;
+    AnalyzedShader shader(ShaderType::kPixel, usage);
+    const uint32_t first = is_dynamic ? 0 : 10;
+    Bench t;
+    t.Run(shader, [&] {
+      EXPECT_EQ(t.PushSystemTemp(0, 2), first);
+      EXPECT_EQ(t.PushSystemTemp(0, 3), first + 2);
+      EXPECT_TRUE(t.shader_code_.empty());
+      EXPECT_EQ(t.PushSystemTemp(0b0101), first + 5);
+      std::vector<uint32_t> expected;
+      dxbc::Statistics statistics{};
+      dxbc::Assembler(expected, statistics).OpMov(dxbc::Dest::R(first + 5, "xz"), dxbc::Src::L(0));
+      EXPECT_THAT(t.shader_code_, ElementsAreArray(expected));
+      t.PopSystemTemp(3);
+      EXPECT_EQ(t.system_temp_count_current_, 3u);
+      t.PopSystemTemp(5);
+      EXPECT_EQ(t.system_temp_count_current_, 0u);
+    });
+  }
+}
+
+TEST(DxbcShaderTranslator, SystemConstants) {
+  const struct {
+    int line;
+    SystemConstant constant;
+    uint32_t bit, offset, size, element;
+    dxbc::Src operand;
+  } kCases[] = {
+      {__LINE__, SystemConstant::br_flags, 0, 0, 4, 0, dxbc::Src::CB(0, 0, 0, "xxxx")},
+      {__LINE__, SystemConstant::br_user_clip_planes, 6, 32, 96, 5, dxbc::Src::CB(0, 0, 7)},
+      {__LINE__, SystemConstant::br_ndc_scale, 7, 128, 12, 0, dxbc::Src::CB(0, 0, 8, "xyzz")},
+      {__LINE__, SystemConstant::br_point_screen_diameter_to_ndc_radius, 12, 168, 8, 0,
+       dxbc::Src::CB(0, 0, 10, "zwww")},
+      {__LINE__, SystemConstant::br_sample_count_log2, 15, 212, 8, 0,
+       dxbc::Src::CB(0, 0, 13, "yzzz")},
+      {__LINE__, SystemConstant::br_edram_depth_base_dwords_scaled, 19, 232, 4, 0,
+       dxbc::Src::CB(0, 0, 14, "zzzz")},
+      {__LINE__, SystemConstant::br_color_exp_bias, 20, 240, 16, 0, dxbc::Src::CB(0, 0, 15)},
+      {__LINE__, SystemConstant::br_edram_blend_constant, 29, 448, 16, 0, dxbc::Src::CB(0, 0, 28)},
+  };
+  AnalyzedShader shader(ShaderType::kPixel, {});
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    EXPECT_EQ(GetSystemConstantInfo(test.constant).offset, test.offset);
+    EXPECT_EQ(GetSystemConstantInfo(test.constant).size, test.size);
+    Bench t;
+    t.Run(shader, [&] {
+      EXPECT_EQ(t.LoadSystemConstant(test.constant, test.element), test.operand);
+      EXPECT_EQ(t.system_constants_used_, uint64_t{1} << test.bit);
+    });
+  }
+}
+
+TEST(DxbcShaderTranslator, SwitchIsDecidedOncePerTranslation) {
+  AnalyzedShader shader(ShaderType::kPixel, {});
+  Bench intel(0x8086);
+  intel.Run(shader, [&] { EXPECT_FALSE(intel.UseSwitchForControlFlow()); });
+  Bench other(0x10DE);
+  other.Run(shader, [&] {
+    EXPECT_TRUE(other.UseSwitchForControlFlow());
+    cvar::SetFlagByName("dxbc_switch", "false");
+    EXPECT_TRUE(other.UseSwitchForControlFlow());
+  });
+  other.Run(shader, [&] { EXPECT_FALSE(other.UseSwitchForControlFlow()); });
+  cvar::ResetFlag("dxbc_switch");
+}
+
+TEST(DxbcShaderTranslator, CodeIsCapped) {
+  ShaderUsage usage;
+  usage.cf_pair_index_bound = 1;
+  const std::vector<uint32_t> words = {0, 0, 0};
+  AnalyzedShader shader(ShaderType::kPixel, usage, words);
+  Bench t;
+  t.Run(shader, [&] { t.shader_code_.resize(5 << 20); });
+  EXPECT_FALSE(shader.GetTranslation(0)->is_valid());
+}
+
+}  // namespace
+}  // namespace orvane::graphics

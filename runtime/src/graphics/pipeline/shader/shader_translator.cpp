@@ -1,0 +1,164 @@
+#include <orvane/core/log.h>
+#include <orvane/graphics/pipeline/shader/shader_translator.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace orvane::graphics {
+
+uint64_t ShaderTranslator::GetDefaultVertexShaderModification(uint32_t, uint32_t) const {
+  return 0;
+}
+
+uint64_t ShaderTranslator::GetDefaultPixelShaderModification(uint32_t) const {
+  return 0;
+}
+
+void ShaderTranslator::Reset() {
+  errors_.clear();
+  last_full_vertex_fetch_ = {};
+}
+
+void ShaderTranslator::EmitTranslationError(std::string_view message, bool is_fatal) {
+  errors_.push_back({is_fatal, std::string(message)});
+  log::Error(log::gpu_category(), "Shader translation {}error: {}", is_fatal ? "fatal " : "",
+             message);
+}
+
+bool ShaderTranslator::TranslateAnalyzedShader(Shader::Translation& translation) {
+  const Shader& shader = translation.shader();
+  if (!shader.is_ucode_analyzed()) {
+    log::Error(log::gpu_category(), "AnalyzeUcode must be done on the shader before translation");
+    return false;
+  }
+  current_translation_ = &translation;
+  Reset();
+
+  is_stopped_ = false;
+  register_count_ = usage().register_static_address_bound;
+  if (usage().register_dynamic_addressing) {
+    register_count_ = std::max(register_count_, GetModificationRegisterCount());
+  }
+  StartTranslation();
+
+  std::vector<CfInstruction> instructions;
+  for (uint32_t slot = 0; slot < usage().cf_pair_index_bound; ++slot) {
+    const MicrocodeSlot words = shader.GetSlot(slot).value_or(MicrocodeSlot{});
+    instructions.push_back(GetCfInstruction(words, 0));
+    instructions.push_back(GetCfInstruction(words, 1));
+  }
+  ScanControlFlowInstructions(instructions);
+  for (uint32_t i = 0; i < instructions.size() && !is_stopped_; ++i) {
+    current_cf_index_ = i;
+    if (usage().labels.contains(i)) ProcessLabel(i);
+    ProcessCfInstructionBegin(i);
+    TranslateControlFlowInstruction(instructions[i]);
+    ProcessCfInstructionEnd(i);
+  }
+
+  // Completing may find errors too.
+  translation.translated_binary_ = CompleteTranslation();
+  translation.errors_ = errors_;
+  translation.is_valid_ = std::ranges::none_of(errors_, &TranslationError::is_fatal);
+  PostTranslation();
+  // Others read the rest without a lock from here on.
+  translation.is_translated_.store(true, std::memory_order_release);
+  return translation.is_valid_;
+}
+
+void ShaderTranslator::TranslateControlFlowInstruction(CfInstruction instruction) {
+  const uint32_t index = current_cf_index_;
+  switch (instruction.opcode()) {
+    case CfOpcode::kNop:
+      ProcessNopInstruction(index);
+      break;
+    case CfOpcode::kExec:
+    case CfOpcode::kExecEnd:
+    case CfOpcode::kCondExec:
+    case CfOpcode::kCondExecEnd:
+    case CfOpcode::kPredExec:
+    case CfOpcode::kPredExecEnd:
+    case CfOpcode::kCondExecClean:
+    case CfOpcode::kCondExecCleanEnd: {
+      ExecRecord record;
+      ParseAnyExecInstruction(instruction, index, record);
+      TranslateExecInstructions(record);
+      break;
+    }
+    case CfOpcode::kLoopStart: {
+      LoopStartRecord record;
+      ParseLoopStartInstruction(instruction, index, record);
+      ProcessLoopStartInstruction(record);
+      break;
+    }
+    case CfOpcode::kLoopEnd: {
+      LoopEndRecord record;
+      ParseLoopEndInstruction(instruction, index, record);
+      ProcessLoopEndInstruction(record);
+      break;
+    }
+    case CfOpcode::kCondCall: {
+      CallRecord record;
+      ParseCallInstruction(instruction, index, record);
+      ProcessCallInstruction(record);
+      break;
+    }
+    case CfOpcode::kReturn: {
+      ReturnRecord record;
+      ParseReturnInstruction(instruction, index, record);
+      ProcessReturnInstruction(record);
+      break;
+    }
+    case CfOpcode::kCondJump: {
+      JumpRecord record;
+      ParseJumpInstruction(instruction, index, record);
+      ProcessJumpInstruction(record);
+      break;
+    }
+    case CfOpcode::kAlloc: {
+      AllocRecord record;
+      ParseAllocInstruction(instruction, index, is_vertex_shader(), record);
+      const auto& marks = usage().cf_export_marks;
+      ProcessAllocInstruction(record, index < marks.size() ? marks[index].export_data_before : 0);
+      break;
+    }
+    case CfOpcode::kNoEffect:
+      break;
+  }
+}
+
+void ShaderTranslator::TranslateExecInstructions(const ExecRecord& exec) {
+  ProcessExecInstructionBegin(exec);
+  const auto& marks = usage().cf_export_marks;
+  uint8_t exported =
+      exec.dword_index < marks.size() ? marks[exec.dword_index].export_data_before : 0;
+  for (uint32_t i = 0; i < exec.instruction_count; ++i) {
+    const std::optional<MicrocodeSlot> words =
+        current_shader().GetSlot(exec.instruction_address + i);
+    if (!words) break;
+    if (!(exec.sequence >> (2 * i) & 1)) {
+      AluRecord record;
+      ParseAluInstruction(*words, current_shader().type(), record);
+      ProcessAluInstruction(record, exported);
+      for (const ResultRecord* result :
+           {&record.vector_and_constant_result, &record.scalar_result}) {
+        if (result->target == ResultTarget::kExportData && result->write_mask) {
+          exported |= static_cast<uint8_t>(1u << result->index);
+        }
+      }
+    } else if (!((*words)[0] & 0x1F)) {
+      VertexFetchRecord record;
+      if (ParseVertexFetchInstruction(*words, last_full_vertex_fetch_, record)) {
+        last_full_vertex_fetch_ = *words;
+      }
+      ProcessVertexFetchInstruction(record);
+    } else {
+      TextureFetchRecord record;
+      ParseTextureFetchInstruction(*words, record);
+      ProcessTextureFetchInstruction(record);
+    }
+  }
+  ProcessExecInstructionEnd(exec);
+}
+
+}  // namespace orvane::graphics
