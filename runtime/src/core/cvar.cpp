@@ -90,6 +90,9 @@ Registration RegisterFlag(FlagEntry entry) {
     return {0, false};
   }
   all.entries.push_back(std::move(entry));
+  if (auto configured = all.unclaimed.extract(all.entries.back().name)) {
+    SetFlagByName(configured.key(), configured.mapped());
+  }
   return {position, true};
 }
 

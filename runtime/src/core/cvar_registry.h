@@ -19,6 +19,9 @@ struct Registry {
   std::map<std::string, size_t, std::less<>> index;  // name to position in `entries`
   std::map<std::string, std::vector<ChangeCallback>, std::less<>> callbacks;
   std::vector<std::string> pending_restart;
+  // What the configuration file says of variables that do not exist yet, such as key bindings,
+  // which register when there is a window. Registering applies it.
+  std::map<std::string, std::string, std::less<>> unclaimed;
   std::atomic<bool> finalized = false;
   std::atomic<bool> init_override = false;
 

@@ -1,0 +1,31 @@
+// Where configuration variables take their values from at start-up, in this order, each source
+// overwriting the one before: the command line, the environment, the configuration file. The
+// first two store what they are given; the file's values are checked.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace orvane::cvar {
+
+// Applies --name VALUE, and --name or --no-name for switches. Returns the arguments that name no
+// variable, in their order. Call this and ApplyEnvironment before there are other threads.
+std::vector<std::string> Init(int argc, char** argv);
+// Applies ORV_NAME for every variable.
+void ApplyEnvironment();
+
+// Applies a TOML file. A key in a table is joined to the table's name: [log] level is log_level.
+void LoadConfig(const std::filesystem::path& path);
+
+// Writes every modified variable to the file, together with what else the file held that is no
+// variable, such as the [log.levels] table. A file that is no valid TOML is kept under another
+// name. False, with the reason in the log, when nothing was saved; the file is then as it was.
+[[nodiscard]] bool SaveConfig(const std::filesystem::path& path);
+
+// The lines SaveConfig writes for modified variables, one each, in the order of registration.
+std::string SerializeModifiedFlags();
+std::string SerializeModifiedFlagsInCategory(std::string_view category);
+
+}  // namespace orvane::cvar

@@ -1,0 +1,216 @@
+// The configuration file: a TOML document whose keys are variables.
+#include "cvar_registry.h"
+
+#include <fmt/format.h>
+#include <orvane/core/cvar_sources.h>
+#include <orvane/core/file_replacement.h>
+#include <orvane/core/log.h>
+#include <toml++/toml.h>
+
+#include <cstdio>
+#include <exception>
+#include <fstream>
+#include <iterator>
+#include <optional>
+#include <sstream>
+#include <system_error>
+
+namespace orvane::cvar {
+namespace {
+
+std::string FullKey(const std::string& prefix, const toml::key& key) {
+  return prefix.empty() ? std::string(key.str()) : prefix + "_" + std::string(key.str());
+}
+
+std::optional<std::string> ToText(const toml::node& value) {
+  if (const auto* boolean = value.as_boolean()) return boolean->get() ? "true" : "false";
+  if (const auto* integer = value.as_integer()) return std::to_string(integer->get());
+  if (const auto* number = value.as_floating_point()) return std::to_string(number->get());
+  if (const auto* text = value.as_string()) return text->get();
+  return std::nullopt;
+}
+
+void ApplyTomlTable(const toml::table& table, const std::string& prefix) {
+  for (const auto& [key, value] : table) {
+    const std::string full_key = FullKey(prefix, key);
+    if (const toml::table* inner = value.as_table()) {
+      ApplyTomlTable(*inner, full_key);
+      continue;
+    }
+    const std::optional<std::string> text = ToText(value);
+    if (!text) {
+      log::Warn(log::core_category(), "Config: unsupported type for key '{}'", full_key);
+    } else if (SetFlagByName(full_key, *text)) {
+      log::Debug(log::core_category(), "Config: {} = {}", full_key, *text);
+    } else {
+      log::Warn(log::core_category(), "Config: unknown cvar '{}'", full_key);
+      Registry& all = registry();
+      std::lock_guard guard(all.lock);
+      if (!all.Find(full_key)) all.unclaimed.insert_or_assign(full_key, *text);
+    }
+  }
+}
+
+std::string Quoted(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (c == '"' || c == '\\') {
+      quoted += '\\';
+      quoted += c;
+    } else if (byte < 0x20 || byte == 0x7F) {
+      quoted += fmt::format("\\u{:04X}", byte);
+    } else {
+      quoted += c;
+    }
+  }
+  return quoted + '"';
+}
+
+bool IsToml(std::string_view text) {
+  try {
+    (void)toml::parse(text);
+    return true;
+  } catch (const toml::parse_error&) {
+    return false;
+  }
+}
+
+template <typename Predicate>
+std::string Serialize(Predicate wanted) {
+  Registry& all = registry();
+  std::lock_guard guard(all.lock);
+  std::string lines;
+  for (const FlagEntry& entry : all.entries) {
+    if (!wanted(entry) || !IsModified(entry)) continue;
+    const std::string value = entry.get();
+    const std::string line = fmt::format("{} = {}\n", entry.name,
+                                         entry.type == FlagType::String ? Quoted(value) : value);
+    // One such line, say a folder's name that is not UTF-8, would make the whole file unreadable.
+    if (IsToml(line)) {
+      lines += line;
+    } else {
+      log::Warn(log::core_category(), "'{}' cannot be saved: its value is not valid text",
+                entry.name);
+    }
+  }
+  return lines;
+}
+
+// What the table holds beside variables.
+toml::table WithoutVariables(const toml::table& table, const std::string& prefix) {
+  toml::table rest;
+  for (const auto& [key, value] : table) {
+    const std::string full_key = FullKey(prefix, key);
+    if (const toml::table* inner = value.as_table()) {
+      toml::table inner_rest = WithoutVariables(*inner, full_key);
+      if (!inner_rest.empty()) rest.insert(key, std::move(inner_rest));
+    } else if (!registry().Find(full_key)) {
+      rest.insert(key, value);
+    }
+  }
+  return rest;
+}
+
+std::string ReadText(const std::filesystem::path& path) {
+  std::ifstream stream(path, std::ios::binary);
+  std::string text{std::istreambuf_iterator<char>(stream), {}};
+  if (!stream) throw std::runtime_error("cannot read " + path.string());
+  return text;
+}
+
+// A name beside the file's that nothing has yet.
+std::filesystem::path NameForUnreadable(const std::filesystem::path& path) {
+  std::filesystem::path name = path;
+  name += ".unreadable";
+  for (int i = 2; std::filesystem::exists(name); ++i) {
+    name = path;
+    name += fmt::format(".unreadable{}", i);
+  }
+  return name;
+}
+
+bool Save(const std::filesystem::path& path) {
+  Registry& all = registry();
+  std::lock_guard guard(all.lock);
+  const std::string variables = SerializeModifiedFlags();
+  const bool exists = std::filesystem::exists(path);
+  if (variables.empty() && !exists) {
+    log::Debug(log::core_category(), "SaveConfig: no modified flags to save");
+    return true;
+  }
+
+  toml::table others;
+  bool readable = true;
+  if (exists) {
+    try {
+      others = WithoutVariables(toml::parse(ReadText(path), path.string()), "");
+    } catch (const toml::parse_error&) {
+      readable = false;
+    }
+  }
+  // A key cannot be both a value and a table.
+  for (const std::string& name : GetModifiedFlags()) others.erase(name);
+
+  std::ostringstream text;
+  text << "# Auto-generated cvar configuration\n" << variables;
+  if (!others.empty()) {
+    text << toml::toml_formatter(others, toml::format_flags::none) << '\n';
+  }
+
+  FileReplacement file(path);
+  if (!file.is_open()) {
+    log::Error(log::core_category(), "SaveConfig: failed to open {}", path.string());
+    return false;
+  }
+  file.Write(text.str());
+  if (!readable) {
+    const std::filesystem::path kept = NameForUnreadable(file.target());
+    std::filesystem::copy_file(file.target(), kept);
+    log::Warn(log::core_category(), "{} was not valid and is kept as {}", path.string(),
+              kept.string());
+  }
+  if (!file.Commit()) throw std::runtime_error("cannot write " + path.string());
+  log::Info(log::core_category(), "Saved config to {}", path.string());
+  return true;
+}
+
+}  // namespace
+
+void LoadConfig(const std::filesystem::path& path) {
+  if (!std::filesystem::exists(path)) {
+    log::Debug(log::core_category(), "Config file not found: {}", path.string());
+    return;
+  }
+  toml::table root;
+  try {
+    root = toml::parse_file(path.string());
+  } catch (const toml::parse_error& error) {
+    log::Error(log::core_category(), "Failed to parse config {}: {}", path.string(),
+               error.description());
+    // The log file is not open yet, and the user should know why all settings are at default.
+    fmt::print(stderr, "The configuration {} is not used: line {}: {}\n", path.string(),
+               error.source().begin.line, error.description());
+    return;
+  }
+  ApplyTomlTable(root, "");
+  log::Info(log::core_category(), "Loaded config from {}", path.string());
+}
+
+std::string SerializeModifiedFlags() {
+  return Serialize([](const FlagEntry&) { return true; });
+}
+std::string SerializeModifiedFlagsInCategory(std::string_view category) {
+  return Serialize([=](const FlagEntry& entry) { return entry.category == category; });
+}
+
+bool SaveConfig(const std::filesystem::path& path) {
+  try {
+    return Save(path);
+  } catch (const std::exception& error) {
+    log::Error(log::core_category(), "SaveConfig: {}", error.what());
+    return false;
+  }
+}
+
+}  // namespace orvane::cvar

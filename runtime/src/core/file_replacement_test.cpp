@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+#include <orvane/core/file_replacement.h>
+
+#include "testing/temp_folder.h"
+
+namespace orvane {
+namespace {
+
+using testing::ReadText;
+using testing::TempFolder;
+using testing::WriteText;
+
+TEST(FileReplacement, TakesEffectAsAWholeOrNotAtAll) {
+  const TempFolder folder;
+  WriteText(folder / "file", "old");
+  {
+    FileReplacement abandoned(folder / "file");
+    abandoned.Write("half of the n");
+  }
+  EXPECT_EQ(ReadText(folder / "file"), "old");
+  {
+    FileReplacement replacement(folder / "file");
+    replacement.Write("the ");
+    replacement.Write("new");
+    EXPECT_EQ(ReadText(folder / "file"), "old");
+    EXPECT_TRUE(replacement.Commit());
+  }
+  EXPECT_EQ(ReadText(folder / "file"), "the new");
+  EXPECT_FALSE(exists(folder / "file.tmp"));
+}
+
+TEST(FileReplacement, WritesThroughLinks) {
+  const TempFolder folder;
+  WriteText(folder / "file", "old");
+  create_symlink(folder / "file", folder / "link");
+  FileReplacement replacement(folder / "link");
+  replacement.Write("new");
+  EXPECT_TRUE(replacement.Commit());
+  EXPECT_TRUE(is_symlink(folder / "link"));
+  EXPECT_EQ(ReadText(folder / "file"), "new");
+}
+
+TEST(FileReplacement, ReportsWhatItCannotWrite) {
+  const TempFolder folder;
+  EXPECT_FALSE(FileReplacement(folder / "missing/file").is_open());
+  create_directories(folder / "taken/inside");
+  FileReplacement replacement(folder / "taken");
+  replacement.Write("new");
+  EXPECT_FALSE(replacement.Commit());
+  EXPECT_FALSE(exists(folder / "taken.tmp"));
+}
+
+}  // namespace
+}  // namespace orvane
