@@ -1,5 +1,7 @@
 #include "log_state.h"
 
+#include <debugapi.h>
+#include <spdlog/sinks/base_sink.h>
 #include <spdlog/spdlog.h>
 
 #include <iterator>
@@ -7,6 +9,22 @@
 #include <utility>
 
 namespace orvane {
+namespace {
+
+// Reaches whoever debugs the process, and costs little when nobody does.
+class DebuggerSink final : public spdlog::sinks::base_sink<std::mutex> {
+ private:
+  void sink_it_(const spdlog::details::log_msg& message) override {
+    spdlog::memory_buf_t line;
+    formatter_->format(message, line);
+    line.push_back('\0');
+    OutputDebugStringA(line.data());
+  }
+  void flush_() override {}
+};
+
+}  // namespace
+
 LogState& log_state() {
   static LogState& instance = *new LogState;
   return instance;
@@ -70,6 +88,8 @@ void LogState::ApplyLevels(LogCategoryInfo& category) {
 
 void LogState::StartBootstrap() {
   if (started) return;
+  bootstrap_sink = std::make_shared<DebuggerSink>();
+  bootstrap_sink->set_pattern("[%l] [%n] %v");
   for (LogCategoryInfo& category : categories.load()->entries()) {
     if (category.logger) Configure(category);
   }

@@ -37,20 +37,24 @@ ORVANE_CVAR(int32_t, log_max_files, 20, "Log", "Max number of rotated log files 
 namespace orvane {
 namespace {
 
+// The variables as the set-up uses them: the command line and the environment store values
+// without looking at their range, and a log file with a limit of 0 cannot be opened.
 struct Limits {
-  int32_t flush_interval;
-  int32_t file_megabytes;
-  int32_t files;
-};
+  std::vector<std::string> corrections;  // for the log, once it is open
+  int32_t flush_interval = WithinRange("log_flush_interval", cvars::log_flush_interval());
+  int32_t file_megabytes = WithinRange("log_max_file_size_mb", cvars::log_max_file_size_mb());
+  int32_t files = WithinRange("log_max_files", cvars::log_max_files());
 
-// The command line and the environment store values without looking at their range.
-int32_t WithinRange(std::string_view name, int32_t value) {
-  const cvar::FlagEntry* flag = cvar::FindFlag(name);
-  if (!flag || !flag->constraints.min || !flag->constraints.max) return value;
-  const int32_t within = std::clamp(value, static_cast<int32_t>(*flag->constraints.min),
-                                    static_cast<int32_t>(*flag->constraints.max));
-  return within;
-}
+  int32_t WithinRange(const char* name, int32_t value) {
+    const cvar::FlagConstraints& range = cvar::FindFlag(name)->constraints;
+    const int32_t within = std::clamp(value, static_cast<int32_t>(range.min.value()),
+                                      static_cast<int32_t>(range.max.value()));
+    if (within != value) {
+      corrections.push_back(fmt::format("{} cannot be {}, using {}", name, value, within));
+    }
+    return within;
+  }
+};
 
 LogSink OpenLogFile(const LogConfig& config, const Limits& limits) {
   if (config.log_file.empty() && config.app_name.empty()) return nullptr;
@@ -107,37 +111,38 @@ LogConfig BuildLogConfig(const char* log_file, const std::string& level,
 }
 
 void InitLogging(const LogConfig& config) {
-  // Before our lock: whoever sets a variable holds the registry's first.
-  const Limits limits{
-      .flush_interval = WithinRange("log_flush_interval", cvars::log_flush_interval()),
-      .file_megabytes = WithinRange("log_max_file_size_mb", cvars::log_max_file_size_mb()),
-      .files = WithinRange("log_max_files", cvars::log_max_files()),
-  };
-  LogState& state = log_state();
-  std::lock_guard guard(state.lock);
-  state.config = config;
-  const std::span<LogCategoryInfo> entries = state.categories.load()->entries();
-  if (state.set_up) {
-    for (LogCategoryInfo& category : entries) {
-      if (category.logger) state.ApplyLevels(category);
+  // Read before taking our lock: whoever sets a variable holds the registry's first.
+  const Limits limits;
+  {
+    LogState& state = log_state();
+    std::lock_guard guard(state.lock);
+    state.config = config;
+    const std::span<LogCategoryInfo> entries = state.categories.load()->entries();
+    if (state.set_up) {
+      for (LogCategoryInfo& category : entries) {
+        if (category.logger) state.ApplyLevels(category);
+      }
+      return;
     }
-    return;
-  }
 
-  if (config.console) {
-    state.console_sink = std::make_shared<spdlog::sinks::stdout_color_sink_mt>();
-    state.console_sink->set_pattern(config.console_pattern);
+    if (config.console) {
+      state.console_sink = std::make_shared<spdlog::sinks::stdout_color_sink_mt>();
+      state.console_sink->set_pattern(config.console_pattern);
+    }
+    state.file_sink = OpenLogFile(config, limits);
+    state.extra_sinks = config.extra_sinks;
+    for (LogCategoryInfo& category : entries) {
+      if (category.logger) state.Configure(category);
+    }
+    state.MakeCoreTheDefault();
+    state.set_up = true;
+    state.started = true;
   }
-  state.file_sink = OpenLogFile(config, limits);
-  state.extra_sinks = config.extra_sinks;
-  for (LogCategoryInfo& category : entries) {
-    if (category.logger) state.Configure(category);
-  }
-  state.MakeCoreTheDefault();
-  state.set_up = true;
-  state.started = true;
   if (limits.flush_interval > 0) {
     spdlog::flush_every(std::chrono::seconds(limits.flush_interval));
+  }
+  for (const std::string& correction : limits.corrections) {
+    log::Warn(log::core_category(), "{}", correction);
   }
 }
 
