@@ -1,0 +1,245 @@
+// Control flow; program_flow.cpp writes what is read here. An operation that stops the last running
+// lane goes on at the next place where waiting lanes come back.
+#pragma once
+
+#include "engine.h"
+
+#include <bit>
+#include <cstring>
+
+namespace compat::shader {
+inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+namespace flow {
+
+inline uint32_t LongWord(const uint16_t* code) {
+  uint32_t value;
+  std::memcpy(&value, code, sizeof(value));
+  return value;
+}
+
+inline const uint16_t* Target(const Execution* execution, const uint16_t* operand) {
+  return execution->code + LongWord(operand);
+}
+
+inline const uint16_t* Finish() {
+  LeaveVectors();
+  return nullptr;
+}
+
+// The lanes that run from now on, and the operations for them.
+inline const Handlers* Run(Execution* execution, std::byte* file, LaneMask lanes) {
+  execution->running = lanes;
+  if (lanes == execution->occupied) return execution->handlers = execution->sets.all_lanes;
+  for (int part = 0; part < kParts; ++part) {
+    Words bits;
+    for (int i = 0; i < kVectorWidth; ++i) bits[i] = 1u << i;
+    Running(file, part) = (Words)((Broadcast(lanes >> (part * kVectorWidth)) & bits) != 0);
+  }
+  return execution->handlers = execution->sets.some_lanes;
+}
+
+// The lanes in which any bit is set.
+inline LaneMask NonZero(std::byte* file, uint16_t place) {
+  LaneMask zero = 0;
+  for (int part = 0; part < kParts; ++part) {
+    zero |= SignBits((Words)(At<Words>(file, place, part) == 0)) << (part * kVectorWidth);
+  }
+  return zero ^ kAllLanes;
+}
+
+template <bool kWhenNonZero>
+inline LaneMask Condition(const Execution* execution, std::byte* file, uint16_t place) {
+  const LaneMask lanes = NonZero(file, place);
+  return execution->running & (kWhenNonZero ? lanes : ~lanes);
+}
+
+template <bool kWhenNonZero>
+inline const uint16_t* If(COMPAT_SHADER_HANDLER) {
+  const LaneMask lanes = Condition<kWhenNonZero>(execution, file, code[1]);
+  Level& level = execution->levels[code[2]];
+  if (lanes == execution->running) {
+    level.aside = 0;
+    COMPAT_SHADER_NEXT(code + 5);
+  }
+  if (!lanes) {
+    level.aside = 0;
+    COMPAT_SHADER_NEXT(Target(execution, code + 3));
+  }
+  level.aside = execution->running & ~lanes;
+  handlers = Run(execution, file, lanes);
+  COMPAT_SHADER_NEXT(code + 5);
+}
+inline const uint16_t* IfNonZero(COMPAT_SHADER_HANDLER) {
+  return If<true>(code, file, execution, handlers);
+}
+inline const uint16_t* IfZero(COMPAT_SHADER_HANDLER) {
+  return If<false>(code, file, execution, handlers);
+}
+
+inline const uint16_t* EndBlock(COMPAT_SHADER_HANDLER) {
+  const LaneMask lanes = execution->running | execution->levels[code[1]].aside;
+  if (!lanes) COMPAT_SHADER_NEXT(Target(execution, code + 2));
+  if (lanes != execution->running) handlers = Run(execution, file, lanes);
+  COMPAT_SHADER_NEXT(code + 4);
+}
+
+inline const uint16_t* Else(COMPAT_SHADER_HANDLER) {
+  constexpr int kEndBlockLength = 4;
+  Level& level = execution->levels[code[1]];
+  const LaneMask waiting = level.aside;
+  if (!waiting) {
+    const uint16_t* end = Target(execution, code + 2);
+    COMPAT_SHADER_NEXT(execution->running ? end + kEndBlockLength : end);
+  }
+  level.aside = execution->running;
+  handlers = Run(execution, file, waiting);
+  COMPAT_SHADER_NEXT(code + 4);
+}
+
+inline const uint16_t* Loop(COMPAT_SHADER_HANDLER) {
+  Level& level = execution->levels[code[1]];
+  level.entered = execution->running;
+  level.aside = 0;
+  level.continued = 0;
+  COMPAT_SHADER_NEXT(code + 2);
+}
+
+// True when the next round may begin.
+inline bool Spend(Execution* execution, uint32_t length) {
+  execution->budget -= length;
+  execution->is_over_budget = execution->budget < 0;
+  return !execution->is_over_budget;
+}
+
+inline const uint16_t* EndLoop(COMPAT_SHADER_HANDLER) {
+  Level& level = execution->levels[code[1]];
+  const LaneMask again = execution->running | level.continued;
+  if (again) {
+    if (!Spend(execution, LongWord(code + 4))) return Finish();
+    level.entered = again;
+    level.continued = 0;
+    if (again != execution->running) handlers = Run(execution, file, again);
+    COMPAT_SHADER_NEXT(Target(execution, code + 2));
+  }
+  if (!level.aside) COMPAT_SHADER_NEXT(Target(execution, code + 6));
+  handlers = Run(execution, file, level.aside);
+  COMPAT_SHADER_NEXT(code + 8);
+}
+
+inline const uint16_t* Break(COMPAT_SHADER_HANDLER) {
+  Level& level = execution->levels[code[1]];
+  if (execution->running == level.entered) {
+    const LaneMask lanes = execution->running | level.aside;
+    if (lanes != execution->running) handlers = Run(execution, file, lanes);
+    COMPAT_SHADER_NEXT(Target(execution, code + 4));
+  }
+  level.aside |= execution->running;
+  execution->running = 0;
+  COMPAT_SHADER_NEXT(Target(execution, code + 2));
+}
+
+inline const uint16_t* Continue(COMPAT_SHADER_HANDLER) {
+  Level& level = execution->levels[code[1]];
+  if (execution->running == level.entered) {
+    if (!Spend(execution, LongWord(code + 6))) return Finish();
+    COMPAT_SHADER_NEXT(Target(execution, code + 4));
+  }
+  level.continued |= execution->running;
+  execution->running = 0;
+  COMPAT_SHADER_NEXT(Target(execution, code + 2));
+}
+
+inline const uint16_t* Switch(COMPAT_SHADER_HANDLER) {
+  const uint32_t* selectors = &At<uint32_t>(file, code[1], 0);
+  Level& level = execution->levels[code[2]];
+  const Program::SwitchTable& table = execution->program->switches[LongWord(code + 3)];
+  level.entered = execution->running;
+  level.aside = 0;
+  level.undecided = 0;
+
+  const uint32_t first = selectors[std::countr_zero(execution->running)];
+  LaneMask same = 0;
+  for (int part = 0; part < kParts; ++part) {
+    same |= SignBits((Words)(At<Words>(file, code[1], part) == first)) << (part * kVectorWidth);
+  }
+  if ((execution->running & ~same) == 0) {
+    const uint32_t label = table.FindLabel(first);
+    COMPAT_SHADER_NEXT(label == Program::SwitchTable::kNoLabel
+                           ? Target(execution, code + 7)
+                           : execution->code + table.bodies.data()[label]);
+  }
+  for (LaneMask rest = execution->running; rest; rest &= rest - 1) {
+    const int lane = std::countr_zero(rest);
+    const uint32_t label = table.FindLabel(selectors[lane]);
+    level.labels[lane] = static_cast<uint16_t>(label);
+    (label == Program::SwitchTable::kNoLabel ? level.aside : level.undecided) |= 1u << lane;
+  }
+  execution->running = 0;
+  COMPAT_SHADER_NEXT(Target(execution, code + 5));
+}
+
+inline const uint16_t* Case(COMPAT_SHADER_HANDLER) {
+  Level& level = execution->levels[code[1]];
+  if (level.undecided) {
+    LaneMask arriving = 0;
+    for (LaneMask rest = level.undecided; rest; rest &= rest - 1) {
+      const int lane = std::countr_zero(rest);
+      if (level.labels[lane] == code[2]) arriving |= 1u << lane;
+    }
+    level.undecided &= ~arriving;
+    if (arriving) handlers = Run(execution, file, execution->running | arriving);
+  }
+  if (!execution->running) COMPAT_SHADER_NEXT(Target(execution, code + 3));
+  COMPAT_SHADER_NEXT(code + 5);
+}
+
+inline const uint16_t* Return(COMPAT_SHADER_HANDLER) {
+  execution->running = 0;
+  COMPAT_SHADER_NEXT(Target(execution, code + 1));
+}
+
+template <bool kWhenNonZero>
+inline const uint16_t* ReturnIf(COMPAT_SHADER_HANDLER) {
+  const LaneMask leaving = Condition<kWhenNonZero>(execution, file, code[1]);
+  if (!leaving) COMPAT_SHADER_NEXT(code + 5);
+  const LaneMask staying = execution->running & ~leaving;
+  // Outside of all blocks nobody else waits: lanes without any effect need not go on alone.
+  const bool is_last = code[2];
+  if (is_last && !(staying & execution->writing)) return Finish();
+  if (!staying) {
+    execution->running = 0;
+    COMPAT_SHADER_NEXT(Target(execution, code + 3));
+  }
+  handlers = Run(execution, file, staying);
+  COMPAT_SHADER_NEXT(code + 5);
+}
+inline const uint16_t* ReturnIfNonZero(COMPAT_SHADER_HANDLER) {
+  return ReturnIf<true>(code, file, execution, handlers);
+}
+inline const uint16_t* ReturnIfZero(COMPAT_SHADER_HANDLER) {
+  return ReturnIf<false>(code, file, execution, handlers);
+}
+
+// A discarded pixel runs on for its neighbours' derivatives.
+template <bool kWhenNonZero>
+inline const uint16_t* DiscardIf(COMPAT_SHADER_HANDLER) {
+  execution->writing &= ~Condition<kWhenNonZero>(execution, file, code[1]);
+  if (!execution->writing) return Finish();
+  COMPAT_SHADER_NEXT(code + 2);
+}
+inline const uint16_t* DiscardIfNonZero(COMPAT_SHADER_HANDLER) {
+  return DiscardIf<true>(code, file, execution, handlers);
+}
+inline const uint16_t* DiscardIfZero(COMPAT_SHADER_HANDLER) {
+  return DiscardIf<false>(code, file, execution, handlers);
+}
+
+inline const uint16_t* End(COMPAT_SHADER_HANDLER) {
+  static_cast<void>(code);
+  static_cast<void>(file);
+  return Finish();
+}
+
+}  // namespace flow
+}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace compat::shader

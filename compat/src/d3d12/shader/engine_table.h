@@ -1,0 +1,59 @@
+// The table of all operations for one instruction set.
+#pragma once
+
+#include "engine_arithmetic.h"
+#include "engine_flow.h"
+#include "engine_functions.h"
+
+namespace compat::shader {
+inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+
+template <void (*kRun)(const uint16_t*, std::byte*, Execution&)>
+inline const uint16_t* CallMemory(COMPAT_SHADER_HANDLER) {
+  LeaveVectors();
+  kRun(code, file, *execution);
+  COMPAT_SHADER_NEXT(code + code[1]);
+}
+
+template <bool kAllLanes>
+constexpr Handlers MakeHandlers() {
+  Handlers handlers{};
+  const auto set = [&](Operation operation, int count, Handler handler) {
+    handlers.by_word[OperationWord(operation, count)] = handler;
+  };
+#define COUNTS(name, handler, ...)                                    \
+  {                                                                   \
+    using Type = __VA_ARGS__;                                         \
+    set(Operation::k##name, 1, Type::template handler<1, kAllLanes>); \
+    set(Operation::k##name, 2, Type::template handler<2, kAllLanes>); \
+    set(Operation::k##name, 3, Type::template handler<3, kAllLanes>); \
+    set(Operation::k##name, 4, Type::template handler<4, kAllLanes>); \
+  }
+#define PLAIN(name, ...) \
+  COUNTS(name, Handle, Arithmetic<decltype(&operations::name), &operations::name>)
+#define MODIFIED(name, ...) \
+  COUNTS(name, HandleModified, Arithmetic<decltype(&operations::name), &operations::name>)
+#define FUNCTION(name) \
+  COUNTS(name, Handle, ValueFunction<decltype(&functions::name), &functions::name>)
+#define FLOW(name) set(Operation::k##name, 1, flow::name);
+#define MEMORY(name) set(Operation::k##name, 1, CallMemory<shader::name>);
+  COMPAT_SHADER_ARITHMETIC(PLAIN)
+  COMPAT_SHADER_SHIFTS(PLAIN)
+  COMPAT_SHADER_MODIFIED(MODIFIED)
+  COMPAT_SHADER_FUNCTIONS(FUNCTION)
+  COMPAT_SHADER_FLOW(FLOW)
+  COMPAT_SHADER_MEMORY(MEMORY)
+#undef COUNTS
+#undef PLAIN
+#undef MODIFIED
+#undef FUNCTION
+#undef FLOW
+#undef MEMORY
+  return handlers;
+}
+
+inline constexpr Handlers kAllLanesHandlers = MakeHandlers<true>();
+inline constexpr Handlers kSomeLanesHandlers = MakeHandlers<false>();
+
+}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace compat::shader

@@ -1,0 +1,97 @@
+#include "executor.h"
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace compat::shader {
+namespace {
+
+// Round to nearest, no exceptions, denormals are zero on the way in and out of arithmetic.
+constexpr uint32_t kFloatMode = 0x9FC0;
+
+class FloatMode {
+ public:
+  FloatMode() {
+    asm volatile("stmxcsr %0" : "=m"(saved_) : : "memory");
+    Load(kFloatMode);
+  }
+  ~FloatMode() { Load(saved_); }
+  FloatMode(const FloatMode&) = delete;
+
+ private:
+  // The compiler must not move arithmetic across the change.
+  static void Load(uint32_t mode) { asm volatile("ldmxcsr %0" : : "m"(mode) : "memory"); }
+
+  uint32_t saved_;
+};
+
+HandlerSets ChooseHandlers(Executor::Processor processor) {
+  const bool is_new = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("f16c");
+  return is_new && processor == Executor::Processor::kBest ? Avx2Handlers() : Sse41Handlers();
+}
+
+}  // namespace
+
+Executor::Executor(Processor processor) {
+  execution_.sets = ChooseHandlers(processor);
+}
+
+void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources) {
+  if (program->place_count > file_size_) {
+    file_size_ = program->place_count;
+    file_.reset(
+        static_cast<Lanes*>(std::aligned_alloc(alignof(Lanes), file_size_ * sizeof(Lanes))));
+  }
+  const auto& ranges = program->declarations.resources;
+  execution_.resources = &resources;
+  execution_.constant_buffers.clear();
+  for (const Program::Binding& binding : program->constant_buffers) {
+    execution_.constant_buffers.push_back(
+        resources.FindConstantBuffer(ranges[binding.range], binding.register_index));
+  }
+  execution_.buffers.clear();
+  for (const Program::Binding& binding : program->buffers) {
+    execution_.buffers.push_back(
+        resources.FindBuffer(ranges[binding.range], binding.register_index));
+  }
+  const auto fill = [&](Place place, uint32_t value) {
+    std::fill_n(lanes(place).words, kLaneCount, value);
+  };
+  if (program != program_) {
+    std::memset(file_.get(), 0, program->place_count * sizeof(Lanes));
+    for (const auto& immediate : program->immediates) fill(immediate.place, immediate.value);
+  }
+  for (const Program::Constant& constant : program->constants) {
+    const std::span<const uint32_t> words = constant.buffer == Program::kImmediateBuffer
+                                                ? program->declarations.immediate_constants
+                                                : execution_.constant_buffers[constant.buffer];
+    fill(constant.place, constant.word < words.size() ? words[constant.word] : 0);
+  }
+  execution_.program = program.get();
+  execution_.code = program->code.data();
+  program_ = std::move(program);
+}
+
+Executor::Result Executor::Run(LaneMask occupied, LaneMask writing) {
+  Execution& execution = execution_;
+  execution.running = execution.occupied = occupied;
+  execution.writing = writing & occupied;
+  execution.budget = budget_;
+  execution.is_over_budget = false;
+  execution.handlers = execution.sets.all_lanes;
+  execution.emitted_vertices = {};
+  execution.strips = {};
+  std::memset(&file_[program_->first_output], 0, program_->cleared_count * sizeof(Lanes));
+
+  const FloatMode float_mode;
+  auto* file = reinterpret_cast<std::byte*>(file_.get());
+  const uint16_t* code = occupied ? execution.code : nullptr;
+  while (code)
+    code = execution.handlers->by_word[*code](code, file, &execution, execution.handlers);
+  return {writing & occupied & ~execution.writing, execution.is_over_budget};
+}
+
+}  // namespace compat::shader

@@ -1,0 +1,59 @@
+// Runs decoded shaders on the processor, for sixteen vertices, pixels or threads at a time. An
+// executor belongs to one thread; the programs are shared.
+//
+//   executor.Bind(program, resources);            // once per draw
+//   executor.lanes(place).words[...] = ...;       // inputs, by Program::FindInput
+//   executor.Run(lanes, covered);
+//   ... executor.lanes(program->FindOutput(...))  // outputs
+#pragma once
+
+#include "execution.h"
+
+#include <memory>
+
+namespace compat::shader {
+
+class Executor {
+ public:
+  enum class Processor { kBest, kSse41 };
+
+  struct Result {
+    LaneMask discarded = 0;
+    // An endless loop, most likely: every lane was stopped in its middle.
+    bool is_over_budget = false;
+  };
+
+  // More than any shader of a sound frame needs.
+  static constexpr int64_t kDefaultBudget = 1 << 22;
+
+  explicit Executor(Processor processor = Processor::kBest);
+
+  // Reads the constants and looks up the buffers, so after a change of either bind again.
+  void Bind(std::shared_ptr<const Program> program, Resources& resources);
+
+  Lanes& lanes(Place place) { return file_.get()[place]; }
+  const Lanes& lanes(Place place) const { return file_.get()[place]; }
+
+  // Runs the program once for each of `occupied`. Lanes outside `writing` are there for their
+  // neighbours' derivatives only: they change no memory.
+  Result Run(LaneMask occupied, LaneMask writing);
+
+  // Of a geometry shader: the vertices it left in Program::EmittedPlace.
+  uint32_t emitted_vertices(int lane) const { return execution_.emitted_vertices[lane]; }
+
+  // Instructions that one invocation may take in its loops.
+  void set_budget(int64_t instructions) { budget_ = instructions; }
+
+ private:
+  struct Free {
+    void operator()(Lanes* lanes) const { std::free(lanes); }
+  };
+
+  std::shared_ptr<const Program> program_;
+  std::unique_ptr<Lanes[], Free> file_;
+  uint32_t file_size_ = 0;
+  int64_t budget_ = kDefaultBudget;
+  Execution execution_;
+};
+
+}  // namespace compat::shader

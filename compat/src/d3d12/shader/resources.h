@@ -1,0 +1,84 @@
+// What a shader reads and writes besides its registers, as the device offers it to the executor.
+#pragma once
+
+#include "shader_code.h"
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+namespace compat::shader {
+
+// Shaders run for this many vertices, pixels or threads at once. Pixels come as whole quads: upper
+// left, upper right, lower left, lower right.
+inline constexpr int kLaneCount = 16;
+
+// A bit per lane.
+using LaneMask = uint32_t;
+inline constexpr LaneMask kAllLanes = (1u << kLaneCount) - 1;
+
+// One component of a register in every lane.
+struct alignas(64) Lanes {
+  uint32_t words[kLaneCount];
+
+  float* floats() { return reinterpret_cast<float*>(words); }
+  const float* floats() const { return reinterpret_cast<const float*>(words); }
+};
+
+// Reads outside of it give 0, writes outside are dropped.
+struct BufferView {
+  uint8_t* data = nullptr;
+  uint32_t size = 0;  // In bytes.
+
+  // Typed views. An element is one to four 32-bit words, or whatever `decode` and `encode` make of
+  // it. Components that the element lacks read as 0, the fourth as `missing_alpha`.
+  uint32_t element_size = 4;
+  uint32_t missing_alpha = 1;
+  void (*decode)(const uint8_t* element, uint32_t components[4]) = nullptr;
+  void (*encode)(const uint32_t components[4], uint8_t* element) = nullptr;
+};
+
+// The device's own; the executor only hands it on.
+struct Sampler;
+
+struct TextureAccess {
+  LaneMask lanes = 0;  // Nothing is read or written for the others.
+  // Floats for sampling, array layers included; integers for texels, with the mip level in the
+  // fourth.
+  std::array<const Lanes*, 4> coordinates{};
+  std::array<const Lanes*, 3> x_gradients{};
+  std::array<const Lanes*, 3> y_gradients{};
+  const Lanes* level = nullptr;   // Of SampleLevel.
+  const Lanes* sample = nullptr;  // The sample of a texel, where there are several.
+  std::array<int8_t, 3> offsets{};
+  std::array<Lanes, 4>* texels = nullptr;
+};
+
+class Texture {
+ public:
+  virtual ~Texture() = default;
+
+  virtual void SampleLevel(const Sampler* sampler, const TextureAccess& access) const = 0;
+  virtual void SampleGradient(const Sampler* sampler, const TextureAccess& access) const = 0;
+  // The level that SampleGradient would choose: x within the limits of view and sampler, y without.
+  virtual void QueryLevel(const Sampler* sampler, const TextureAccess& access) const = 0;
+  virtual void Load(const TextureAccess& access) const = 0;
+  virtual void Store(const TextureAccess& access) = 0;
+};
+
+// Everything bound for one draw or dispatch. Several executors ask at once.
+class Resources {
+ public:
+  virtual ~Resources() = default;
+
+  // Asked once when a program is bound.
+  virtual std::span<const uint32_t> FindConstantBuffer(const ResourceRange& range,
+                                                       uint32_t register_index) = 0;
+  virtual BufferView FindBuffer(const ResourceRange& range, uint32_t register_index) = 0;
+
+  // Asked at every access. Without a texture all components read as 0.
+  virtual Texture* FindTexture(const ResourceRange& range, uint32_t register_index) = 0;
+  virtual const Sampler* FindSampler(const ResourceRange& range, uint32_t register_index) = 0;
+};
+
+}  // namespace compat::shader
