@@ -52,7 +52,11 @@ DWORD Move(const std::string& from, const std::string& to, bool replace, bool wr
     result = rename(from.c_str(), to.c_str());  // the file system does not know the flag
   }
   if (result != 0) return FileError(errno, to);
-  if (write_through && !(Sync(FolderOf(to)) && Sync(FolderOf(from)))) return FileError(errno, to);
+  if (write_through) {
+    const std::string from_folder = FolderOf(from), to_folder = FolderOf(to);
+    const bool synced = Sync(to_folder) && (from_folder == to_folder || Sync(from_folder));
+    if (!synced) return FileError(errno, to);
+  }
   return ERROR_SUCCESS;
 }
 

@@ -356,6 +356,13 @@ TEST(VirtualMemory, StaysExactWhenTheSystemHasNoMappingsLeft) {
   char* const region = static_cast<char*>(
       VirtualAlloc(nullptr, kPages * kPage, MEM_RESERVE | MEM_COMMIT, PAGE_READWRITE));
   ASSERT_TRUE(region);
+  const HANDLE mapping = CreateFileMappingW(INVALID_HANDLE_VALUE, nullptr,
+                                            PAGE_READWRITE | SEC_RESERVE, 0, kGranule, nullptr);
+  char* const views[] = {
+      static_cast<char*>(MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 0)),
+      static_cast<char*>(MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 0)),
+  };
+  ASSERT_TRUE(views[0] && views[1]);
   DWORD old;
   size_t page = 1;
   while (page < kPages && VirtualProtect(region + page * kPage, kPage, PAGE_READONLY, &old)) {
@@ -366,6 +373,15 @@ TEST(VirtualMemory, StaysExactWhenTheSystemHasNoMappingsLeft) {
   const bool refused_is_open = probe.Store(region + page * kPage, 1);
   const bool last_is_watched = !probe.Store(region + (page - 2) * kPage, 1);
   const DWORD queried = Query(region + page * kPage).Protect;
+
+  // A commit opens the page in all views or in none.
+  bool committed = false, left_closed = true;
+  for (char* view : views) {
+    committed |= VirtualAlloc(view + 3 * kPage, kPage, MEM_COMMIT, PAGE_READWRITE) != nullptr;
+  }
+  for (char* view : views) {
+    left_closed &= !probe.Load(view + 3 * kPage) && Query(view + 3 * kPage).State == MEM_RESERVE;
+  }
 
   // However far the system gets with a range of both kinds, the table says the same as it does.
   char* const last_watched = region + (page - 2) * kPage;
@@ -387,9 +403,13 @@ TEST(VirtualMemory, StaysExactWhenTheSystemHasNoMappingsLeft) {
   EXPECT_TRUE(refused_is_open);
   EXPECT_TRUE(last_is_watched);
   EXPECT_EQ(queried, PAGE_READWRITE);
+  EXPECT_FALSE(committed);
+  EXPECT_TRUE(left_closed);
   EXPECT_EQ(agreeing, 12u);
   EXPECT_TRUE(opened);
   EXPECT_TRUE(is_open);
+  for (char* view : views) UnmapViewOfFile(view);
+  CloseHandle(mapping);
 }
 #endif
 
