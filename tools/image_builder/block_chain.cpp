@@ -31,7 +31,7 @@ void RenewDigests(Bytes& file, uint32_t first_info, uint32_t data) {
   const ByteReader reader(file);
   std::vector<Block> blocks;
   for (uint32_t info = first_info, position = data;;) {
-    const uint32_t size = reader.Big<uint32_t>(info).value_or(0);
+    const uint32_t size = reader.Holds(info, BlockInfo::kSize) ? *reader.Big<uint32_t>(info) : 0;
     if (size < BlockInfo::kSize || !reader.Holds(position, size)) break;
     blocks.push_back({info, position, size});
     info = position;

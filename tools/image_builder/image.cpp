@@ -100,7 +100,7 @@ class Layout {
  public:
   explicit Layout(const Image& image) : image_(image), sections_(image.sections) {}
 
-  ImageMemory Make() {
+  MemoryImage Make() {
     if (!image_.exports.empty()) AddExports();
     const uint32_t page_size = image_.page_size();
     const uint32_t size = RoundUp(End(), page_size);
@@ -178,12 +178,12 @@ class Layout {
 
   const Image& image_;
   std::vector<Section> sections_;
-  ImageMemory memory_;
+  MemoryImage memory_;
 };
 
 }  // namespace
 
-ImageMemory LayOut(const Image& image) {
+MemoryImage LayOut(const Image& image) {
   return Layout(image).Make();
 }
 

@@ -86,12 +86,12 @@ struct Image {
 
 // The image as it lies in memory: PE headers, sections, import records and export tables. Change it
 // before packing to get an image that is wrong on purpose.
-struct ImageMemory {
+struct MemoryImage {
   Bytes bytes;                     // whole pages
   std::vector<SectionKind> pages;  // what each of them holds
   uint32_t export_table = 0;       // exports by ordinal, 0 when there are none
   Range export_directory;          // exports by name
 };
-ImageMemory LayOut(const Image& image);
+MemoryImage LayOut(const Image& image);
 
 }  // namespace orvane::image_builder

@@ -87,7 +87,7 @@ PackedImage Pack(const Bytes& image, const Packing& packing) {
   throw std::invalid_argument("no such compression");
 }
 
-Bytes SecurityInfo(const Image& image, const ImageMemory& memory, int format_version) {
+Bytes SecurityInfo(const Image& image, const MemoryImage& memory, int format_version) {
   struct Layout {
     uint32_t image_flags, load_address, export_table, page_count, pages;
   };
@@ -150,7 +150,7 @@ Bytes ResourceInfo(const std::vector<Resource>& resources) {
   return info.Take();
 }
 
-XexHeader OptionalHeaders(const Image& image, const ImageMemory& memory) {
+XexHeader OptionalHeaders(const Image& image, const MemoryImage& memory) {
   XexHeader header;
   if (!image.resources.empty()) header.AddDatum(kResourceInfo, ResourceInfo(image.resources));
   if (image.entry_point) header.AddValue(kEntryPoint, image.entry_point);
@@ -203,6 +203,11 @@ Bytes XexHeader::Make(int format_version, uint32_t module_flags, const Bytes& se
   return header.Append(data.Take()).Append(security_info).Take();
 }
 
+uint32_t XexFile::BigAt(uint32_t offset) const {
+  bytes.at(uint64_t{offset} + 3);
+  return LoadBigEndian<uint32_t>(&bytes[offset]);
+}
+
 uint32_t XexFile::EntryOf(uint32_t key) const {
   const uint32_t end = kFirstEntry + kEntrySize * BigAt(20);
   for (uint32_t entry = kFirstEntry; entry < end; entry += kEntrySize) {
@@ -224,7 +229,7 @@ XexFile BuildXex(const Image& image, const Packing& packing) {
   return BuildXex(image, LayOut(image), packing);
 }
 
-XexFile BuildXex(const Image& image, const ImageMemory& memory, const Packing& packing) {
+XexFile BuildXex(const Image& image, const MemoryImage& memory, const Packing& packing) {
   PackedImage packed = Pack(memory.bytes, packing);
   XexHeader header = OptionalHeaders(image, memory);
   header.AddDatum(kFileFormatInfo, std::move(packed.file_format));

@@ -42,17 +42,19 @@ struct XexFile {
   uint32_t EntryOf(uint32_t key) const;  // its key and value; throws when there is none
   uint32_t DatumOf(uint32_t key) const;
 
-  uint32_t BigAt(uint32_t offset) const { return LoadBigEndian<uint32_t>(&bytes.at(offset)); }
+  // Both throw std::out_of_range.
+  uint32_t BigAt(uint32_t offset) const;
   template <typename T>
   void PutBig(uint32_t offset, std::type_identity_t<T> value) {
-    StoreBigEndian<T>(&bytes.at(offset), value);
+    bytes.at(uint64_t{offset} + sizeof value - 1);
+    StoreBigEndian<T>(&bytes[offset], value);
   }
   // Makes the digests of LZX blocks and patches right again after a change.
   void RenewDigests();
 };
 
 XexFile BuildXex(const Image& image, const Packing& packing = {});
-XexFile BuildXex(const Image& image, const ImageMemory& memory, const Packing& packing = {});
+XexFile BuildXex(const Image& image, const MemoryImage& memory, const Packing& packing = {});
 
 // The optional headers of a file, in any order, and the rest of its header area.
 class XexHeader {

@@ -15,7 +15,7 @@ Image SmallImage() {
 }
 
 TEST(LayOut, PutsSectionsAndImportsWhereTheySay) {
-  const ImageMemory memory = LayOut(SmallImage());
+  const MemoryImage memory = LayOut(SmallImage());
   const ByteReader image(memory.bytes);
   ASSERT_EQ(image.size(), 0x40000u) << "whole pages of 64 KiB";
   EXPECT_EQ(image.Big<uint32_t>(0), 0x4D5A9000u);
