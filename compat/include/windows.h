@@ -16,6 +16,7 @@
 #include "synchapi.h"
 #include "sysinfoapi.h"
 #include "winbase.h"
+#include "windef.h"
 #include "winerror.h"
 #include "winnt.h"
-#include "winresource.h"
+#include "winuser.h"

@@ -1,10 +1,12 @@
 #include "modules.h"
+#include "../result.h"
 
 #include <crt.h>
 #include <dlfcn.h>
 #include <errhandlingapi.h>
 #include <libloaderapi.h>
 #include <limits.h>
+#include <processthreadsapi.h>
 #include <strings.h>
 #include <unistd.h>
 #include <winerror.h>
@@ -15,6 +17,7 @@
 #include <mutex>
 #include <string>
 
+#include "../files/host_path.h"
 #include "../text.h"
 
 namespace compat {
@@ -37,6 +40,8 @@ Modules& modules() {
   static Modules& instance = *new Modules;
   return instance;
 }
+
+const BuiltInModule kernel32("kernel32.dll", {{"SetThreadDescription", &SetThreadDescription}});
 
 // The program itself; its address is its handle.
 const char program = 0;
@@ -71,13 +76,12 @@ HMODULE FindSystemModule(std::string_view name) {
 
 // "folder\name.dll" is folder/name.so here.
 std::string LibraryPath(std::string path) {
-  std::ranges::replace(path, '\\', '/');
-  const size_t name = path.find_last_of('/') + 1;
+  const size_t name = path.find_last_of("/\\") + 1;
   const size_t dot = path.find('.', name) == std::string::npos ? path.size() : path.rfind('.');
   if (dot == path.size() || strcasecmp(path.c_str() + dot, ".dll") == 0) {
     path.replace(dot, std::string::npos, ".so");
   }
-  return path;
+  return HostPath(ToUtf16(path));
 }
 
 HMODULE LoadFile(const std::string& path) {
@@ -143,10 +147,7 @@ BOOL FreeLibrary(HMODULE module) {
     std::lock_guard guard(modules().lock);
     if (FindBuiltIn(module) || module == HandleOf(&program)) return TRUE;
     LoadedFile* file = FindFile(module);
-    if (!file) {
-      SetLastError(ERROR_MOD_NOT_FOUND);
-      return FALSE;
-    }
+    if (!file) return compat::Report(ERROR_MOD_NOT_FOUND);
     library = file->library;
     if (--file->references == 0) {
       modules().files.remove_if([&](const LoadedFile& other) { return &other == file; });

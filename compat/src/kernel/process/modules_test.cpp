@@ -35,6 +35,7 @@ TEST(Modules, FindsSystemModulesByNameOnly) {
   EXPECT_TRUE(GetProcAddress(module, "Twice")) << "system modules stay";
 
   EXPECT_TRUE(LoadLibraryW(u"winmm"));
+  EXPECT_TRUE(GetProcAddress(GetModuleHandleW(u"kernel32.dll"), "SetThreadDescription"));
   EXPECT_FALSE(LoadLibraryW(u"libc.so.6")) << "no file is looked for by a bare name";
   EXPECT_EQ(GetLastError(), ERROR_MOD_NOT_FOUND);
 }

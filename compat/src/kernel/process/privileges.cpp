@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "../handles.h"
+#include "../result.h"
 
 namespace {
 
@@ -22,8 +23,7 @@ BOOL OpenProcessToken(HANDLE, DWORD, HANDLE* token) {
 
 BOOL LookupPrivilegeValueW(LPCWSTR, LPCWSTR name, LUID* id) {
   if (std::u16string_view(name) != SE_INC_BASE_PRIORITY_NAME) {
-    SetLastError(ERROR_NO_SUCH_PRIVILEGE);
-    return FALSE;
+    return compat::Report(ERROR_NO_SUCH_PRIVILEGE);
   }
   *id = kIncreaseBasePriority;
   return TRUE;

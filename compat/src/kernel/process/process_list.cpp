@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "../handles.h"
+#include "../result.h"
 #include "../text.h"
 
 namespace compat {
@@ -68,14 +69,8 @@ PROCESSENTRY32W EntryOf(DWORD id, const std::filesystem::path& folder, const Sta
 }
 
 BOOL Next(ProcessSnapshot& snapshot, PROCESSENTRY32W* entry) {
-  if (entry->dwSize != sizeof *entry) {
-    SetLastError(ERROR_BAD_LENGTH);
-    return FALSE;
-  }
-  if (snapshot.next >= snapshot.entries.size()) {
-    SetLastError(ERROR_NO_MORE_FILES);
-    return FALSE;
-  }
+  if (entry->dwSize != sizeof *entry) return compat::Report(ERROR_BAD_LENGTH);
+  if (snapshot.next >= snapshot.entries.size()) return compat::Report(ERROR_NO_MORE_FILES);
   *entry = snapshot.entries[snapshot.next++];
   return TRUE;
 }

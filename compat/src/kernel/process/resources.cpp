@@ -8,6 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "../files/host_path.h"
+#include "../text.h"
+
 namespace compat {
 namespace {
 
@@ -16,21 +19,14 @@ std::vector<const Resource*>& resources() {
   return instance;
 }
 
-WCHAR Fold(WCHAR unit) {
-  return unit >= u'a' && unit <= u'z' ? static_cast<WCHAR>(unit - u'a' + u'A') : unit;
-}
-
 // "#101" names the number 101.
 std::u16string Spell(LPCWSTR name) {
-  std::u16string text;
-  if (IS_INTRESOURCE(name)) {
-    for (const char digit : '#' + std::to_string(reinterpret_cast<ULONG_PTR>(name))) {
-      text += static_cast<WCHAR>(digit);
-    }
-  } else {
-    while (*name) text += Fold(*name++);
-  }
-  return text;
+  if (!IS_INTRESOURCE(name)) return name;
+  return ToUtf16('#' + std::to_string(reinterpret_cast<ULONG_PTR>(name)));
+}
+
+bool IsSame(LPCWSTR a, LPCWSTR b) {
+  return CompareNames(Spell(a), Spell(b)) == 0;
 }
 
 const Resource* ResourceOf(HRSRC handle) {
@@ -45,7 +41,7 @@ Resource::Resource(LPCWSTR type, LPCWSTR name, const void* data, size_t size)
 }
 
 bool Resource::Is(LPCWSTR type, LPCWSTR name) const {
-  return Spell(type_) == Spell(type) && Spell(name_) == Spell(name);
+  return IsSame(type_, type) && IsSame(name_, name);
 }
 
 }  // namespace compat

@@ -1,0 +1,286 @@
+#include "message_queue.h"
+#include "../kernel/result.h"
+
+#include <errhandlingapi.h>
+#include <handleapi.h>
+#include <synchapi.h>
+#include <sysinfoapi.h>
+#include <winerror.h>
+
+#include <algorithm>
+
+#include "desktop.h"
+
+namespace compat {
+namespace {
+
+constexpr size_t kMostPosted = 10'000;
+
+struct ThreadsQueue {
+  ~ThreadsQueue() {
+    if (queue) queue->OnThreadEnded();
+  }
+  std::shared_ptr<MessageQueue> queue;
+};
+
+bool IsMouseMessage(UINT message) {
+  return message >= WM_MOUSEFIRST && message <= WM_MOUSELAST;
+}
+
+}  // namespace
+
+// A message that another thread waits for.
+struct MessageQueue::Sent {
+  HWND window;
+  UINT message;
+  WPARAM wparam;
+  LPARAM lparam;
+  std::shared_ptr<MessageQueue> sender;
+  LRESULT result = 0;
+  bool is_answered = false;
+};
+
+const std::shared_ptr<MessageQueue>& MessageQueue::OfThisThread() {
+  thread_local ThreadsQueue mine;
+  if (!mine.queue) mine.queue = std::make_shared<MessageQueue>();
+  return mine.queue;
+}
+
+MessageQueue::MessageQueue() : news_(CreateEventA(nullptr, FALSE, FALSE, nullptr)) {}
+
+MessageQueue::~MessageQueue() {
+  CloseHandle(news_);
+}
+
+void MessageQueue::Wake() {
+  SetEvent(news_);
+}
+
+void MessageQueue::Wait() {
+  WaitForSingleObject(news_, INFINITE);
+}
+
+bool MessageQueue::Post(HWND window, UINT message, WPARAM wparam, LPARAM lparam, From from) {
+  {
+    std::lock_guard guard(desktop().lock);
+    if (has_ended_ || posted_.size() >= kMostPosted) return false;
+    posted_.push_back({{.hwnd = window,
+                        .message = message,
+                        .wParam = wparam,
+                        .lParam = lparam,
+                        .time = static_cast<DWORD>(GetTickCount64()),
+                        .pt = desktop().pointer},
+                       from});
+  }
+  Wake();
+  return true;
+}
+
+void MessageQueue::PostQuit(int exit_code) {
+  std::lock_guard guard(desktop().lock);
+  exit_code_ = exit_code;
+}
+
+void MessageQueue::Forget(HWND window) {
+  std::erase_if(posted_, [&](const Posted& posted) { return posted.message.hwnd == window; });
+}
+
+LRESULT MessageQueue::Send(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+  const auto own = OfThisThread();
+  const auto sent = std::make_shared<Sent>(window, message, wparam, lparam, own);
+  {
+    std::lock_guard guard(desktop().lock);
+    if (has_ended_) return 0;
+    sent_.push_back(sent);
+  }
+  Wake();
+
+  // The wait may end this thread; nobody may then use what its message points to.
+  struct Withdrawal {
+    ~Withdrawal() {
+      std::lock_guard guard(desktop().lock);
+      std::erase(queue.sent_, sent);
+    }
+    MessageQueue& queue;
+    const std::shared_ptr<Sent>& sent;
+  } withdrawal{*this, sent};
+
+  while (true) {
+    {
+      std::lock_guard guard(desktop().lock);
+      if (sent->is_answered) return sent->result;
+    }
+    own->Wait();
+    own->AnswerSent();
+  }
+}
+
+void MessageQueue::AnswerSent() {
+  while (true) {
+    std::shared_ptr<Sent> sent;
+    {
+      std::lock_guard guard(desktop().lock);
+      if (sent_.empty()) return;
+      sent = std::move(sent_.front());
+      sent_.pop_front();
+    }
+    // The sender goes on even when an exception leaves the procedure.
+    struct Answer {
+      ~Answer() {
+        {
+          std::lock_guard guard(desktop().lock);
+          sent.result = result;
+          sent.is_answered = true;
+        }
+        sent.sender->Wake();
+      }
+      Sent& sent;
+      LRESULT result = 0;
+    } answer{*sent};
+    answer.result = CallProcedure(sent->window, sent->message, sent->wparam, sent->lparam);
+  }
+}
+
+std::optional<MSG> MessageQueue::Next(const Filter& filter, bool remove) {
+  AnswerSent();
+  const std::optional<Posted> next = Find(filter, remove);
+  if (!next) return std::nullopt;
+  const MSG& message = next->message;
+  if (next->from == From::kUser && remove && IsMouseMessage(message.message) && !GetCapture()) {
+    const LPARAM what = HTCLIENT | static_cast<LPARAM>(message.message) << 16;
+    CallProcedure(message.hwnd, WM_SETCURSOR, reinterpret_cast<WPARAM>(message.hwnd), what);
+  }
+  return message;
+}
+
+std::optional<MessageQueue::Posted> MessageQueue::Find(const Filter& filter, bool remove) {
+  Desktop& all = desktop();
+  std::lock_guard guard(all.lock);
+  const auto posted = std::ranges::find_if(posted_, [&](const Posted& candidate) {
+    return filter.Takes(candidate.message.hwnd, candidate.message.message);
+  });
+  if (posted != posted_.end()) {
+    const Posted found = *posted;
+    if (remove) {
+      posted_.erase(posted);
+      // Keys are down or up as of the message that the thread looks at.
+      const UINT message = found.message.message;
+      const bool is_down = message == WM_KEYDOWN || message == WM_SYSKEYDOWN;
+      const bool is_up = message == WM_KEYUP || message == WM_SYSKEYUP;
+      if (found.from == From::kUser && (is_down || is_up)) {
+        all.keys_down[found.message.wParam & 0xFF] = is_down;
+      }
+    }
+    return found;
+  }
+
+  MSG message{.time = static_cast<DWORD>(GetTickCount64()), .pt = all.pointer};
+  if (exit_code_) {
+    message.message = WM_QUIT;
+    message.wParam = static_cast<WPARAM>(*exit_code_);
+    if (remove) exit_code_.reset();
+    return Posted{message, From::kProgram};
+  }
+  for (const auto& [handle, window] : all.windows) {
+    if (window->needs_paint && window->queue.get() == this && filter.Takes(handle, WM_PAINT)) {
+      message.hwnd = handle;
+      message.message = WM_PAINT;
+      return Posted{message, From::kProgram};
+    }
+  }
+  return std::nullopt;
+}
+
+// The system destroys the thread's windows; their procedures are not asked, having no thread to
+// run on.
+void MessageQueue::OnThreadEnded() {
+  std::vector<HWND> gone;
+  std::deque<std::shared_ptr<Sent>> unanswered;
+  {
+    Desktop& all = desktop();
+    std::lock_guard guard(all.lock);
+    has_ended_ = true;
+    posted_.clear();
+    unanswered.swap(sent_);
+    for (const auto& sent : unanswered) sent->is_answered = true;
+    for (auto next = all.windows.begin(); next != all.windows.end();) {
+      const auto window = next++;
+      if (window->second->queue.get() != this) continue;
+      if (all.focus == window->first) all.focus = nullptr;
+      if (all.capture == window->first) all.capture = nullptr;
+      gone.push_back(window->first);
+      all.windows.erase(window);
+    }
+  }
+  for (const auto& sent : unanswered) sent->sender->Wake();
+  for (const HWND window : gone) display().Remove(window);
+}
+
+LRESULT CallProcedure(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
+  WNDPROC procedure;
+  {
+    LockedWindow window(handle);
+    if (!window) return 0;
+    procedure = window->procedure;
+  }
+  return procedure(handle, message, wparam, lparam);
+}
+
+}  // namespace compat
+
+BOOL PeekMessageW(MSG* message, HWND window, UINT first, UINT last, UINT remove) {
+  const auto next =
+      compat::MessageQueue::OfThisThread()->Next({window, first, last}, remove & PM_REMOVE);
+  if (next) *message = *next;
+  return next.has_value();
+}
+
+BOOL GetMessageW(MSG* message, HWND window, UINT first, UINT last) {
+  if (!message || (window && !IsWindow(window))) {
+    SetLastError(message ? ERROR_INVALID_WINDOW_HANDLE : ERROR_NOACCESS);
+    return -1;
+  }
+  while (!PeekMessageW(message, window, first, last, PM_REMOVE)) {
+    compat::MessageQueue::OfThisThread()->Wait();
+  }
+  return message->message != WM_QUIT;
+}
+
+BOOL TranslateMessage(const MSG*) {
+  return FALSE;
+}
+
+LRESULT DispatchMessageW(const MSG* message) {
+  if (!message->hwnd) return 0;
+  return compat::CallProcedure(message->hwnd, message->message, message->wParam, message->lParam);
+}
+
+void PostQuitMessage(int exit_code) {
+  compat::MessageQueue::OfThisThread()->PostQuit(exit_code);
+}
+
+BOOL PostMessageW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
+  std::shared_ptr<compat::MessageQueue> queue;
+  if (handle) {
+    compat::LockedWindow window(handle);
+    if (!window) return FALSE;
+    queue = window->queue;
+  } else {
+    queue = compat::MessageQueue::OfThisThread();
+  }
+  if (queue->Post(handle, message, wparam, lparam)) return TRUE;
+  return compat::Report(ERROR_NOT_ENOUGH_QUOTA);
+}
+
+LRESULT SendMessageW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
+  std::shared_ptr<compat::MessageQueue> queue;
+  {
+    compat::LockedWindow window(handle);
+    if (!window) return 0;
+    queue = window->queue;
+  }
+  if (queue == compat::MessageQueue::OfThisThread()) {
+    return compat::CallProcedure(handle, message, wparam, lparam);
+  }
+  return queue->Send(handle, message, wparam, lparam);
+}
