@@ -16,9 +16,13 @@ struct PackedImage {
   Bytes data;
 };
 
+constexpr bool IsNotZero(uint8_t byte) {
+  return byte != 0;
+}
+
 // The end of the image that is zero is not stored.
 PackedImage PackRaw(const Bytes& image) {
-  const auto last = std::find_if(image.rbegin(), image.rend(), [](uint8_t byte) { return byte; });
+  const auto last = std::find_if(image.rbegin(), image.rend(), IsNotZero);
   ByteWriter info;
   info.Big<uint32_t>(8).Big<uint16_t>(0).Big<uint16_t>(0);
   return {info.Take(), Bytes(image.begin(), last.base())};
@@ -26,28 +30,16 @@ PackedImage PackRaw(const Bytes& image) {
 
 // Longer runs of zeros are only counted.
 PackedImage PackBasic(const Bytes& image) {
-  constexpr size_t kLongRun = 256;
+  constexpr int kLongRun = 256;
   ByteWriter blocks;
   Bytes data;
-  for (size_t position = 0; position < image.size();) {
-    size_t zeros = image.size();
-    size_t next = image.size();
-    for (size_t at = position; at < image.size();) {
-      const auto run_end = std::find_if(image.begin() + static_cast<ptrdiff_t>(at), image.end(),
-                                        [](uint8_t byte) { return byte; });
-      const auto run = static_cast<size_t>(run_end - image.begin()) - at;
-      if (run >= kLongRun || (run > 0 && run_end == image.end())) {
-        zeros = at;
-        next = at + run;
-        break;
-      }
-      at += run + 1;
-    }
-    blocks.Big<uint32_t>(static_cast<uint32_t>(zeros - position));
+  for (auto block = image.begin(); block != image.end();) {
+    const auto zeros = std::search_n(block, image.end(), kLongRun, 0);
+    const auto next = std::find_if(zeros, image.end(), IsNotZero);
+    blocks.Big<uint32_t>(static_cast<uint32_t>(zeros - block));
     blocks.Big<uint32_t>(static_cast<uint32_t>(next - zeros));
-    data.insert(data.end(), image.begin() + static_cast<ptrdiff_t>(position),
-                image.begin() + static_cast<ptrdiff_t>(zeros));
-    position = next;
+    data.insert(data.end(), block, zeros);
+    block = next;
   }
   ByteWriter info;
   info.Big<uint32_t>(8 + blocks.size()).Big<uint16_t>(0).Big<uint16_t>(1).Append(blocks.Take());

@@ -15,18 +15,27 @@ void SHA1::ProcessBlock(const uint8_t* block) {
   }
 
   auto [a, b, c, d, e] = state_;
-  const auto round = [&](uint32_t mix, uint32_t constant, uint32_t word) {
-    const uint32_t next = std::rotl(a, 5) + mix + e + constant + word;
-    e = d;
-    d = c;
-    c = std::rotl(b, 30);
-    b = a;
-    a = next;
+  // Five rounds bring every variable back to its place, so nothing has to be moved.
+  const auto twenty_rounds = [&](int first, uint32_t constant, auto mix) {
+    const auto round = [&](uint32_t a, uint32_t& b, uint32_t c, uint32_t d, uint32_t& e, int i) {
+      e += std::rotl(a, 5) + mix(b, c, d) + constant + words[i];
+      b = std::rotl(b, 30);
+    };
+    for (int i = first; i < first + 20; i += 5) {
+      round(a, b, c, d, e, i);
+      round(e, a, b, c, d, i + 1);
+      round(d, e, a, b, c, i + 2);
+      round(c, d, e, a, b, i + 3);
+      round(b, c, d, e, a, i + 4);
+    }
   };
-  for (int i = 0; i < 20; ++i) round(d ^ (b & (c ^ d)), 0x5A827999, words[i]);
-  for (int i = 20; i < 40; ++i) round(b ^ c ^ d, 0x6ED9EBA1, words[i]);
-  for (int i = 40; i < 60; ++i) round((b & c) | (d & (b | c)), 0x8F1BBCDC, words[i]);
-  for (int i = 60; i < 80; ++i) round(b ^ c ^ d, 0xCA62C1D6, words[i]);
+  const auto choice = [](uint32_t x, uint32_t y, uint32_t z) { return z ^ (x & (y ^ z)); };
+  const auto parity = [](uint32_t x, uint32_t y, uint32_t z) { return x ^ y ^ z; };
+  const auto majority = [](uint32_t x, uint32_t y, uint32_t z) { return (x & y) | (z & (x | y)); };
+  twenty_rounds(0, 0x5A827999, choice);
+  twenty_rounds(20, 0x6ED9EBA1, parity);
+  twenty_rounds(40, 0x8F1BBCDC, majority);
+  twenty_rounds(60, 0xCA62C1D6, parity);
 
   state_[0] += a;
   state_[1] += b;

@@ -63,6 +63,7 @@ bool XexModule::Load(std::string_view name, std::string_view path, std::span<con
   const auto file_header = DecodeXexHeader(file);
   if (!file_header) return false;
   is_loaded_ = true;
+  is_patch_ = file_header->module_flags & kXexPatchModule;
   name_ = name;
   path_ = path;
   const auto header = file.Slice(0, file_header->header_size);

@@ -54,7 +54,7 @@ class XexModule final : public Module {
   const std::string& path() const { return path_; }
   bool is_executable() const override { return module_flags() & kXexTitleModule; }
   bool is_library() const { return module_flags() & kXexLibraryModule; }
-  bool is_patch() const { return module_flags() & kXexPatchModule; }
+  bool is_patch() const { return is_patch_; }
   bool is_loaded() const { return is_loaded_; }
   bool ContainsAddress(uint32_t address) const override {
     return low_code_address_ <= address && address < high_code_address_;
@@ -119,6 +119,7 @@ class XexModule final : public Module {
   std::vector<PeSection> pe_sections_;
   std::vector<uint32_t> alternate_title_ids_;
   bool is_loaded_ = false;
+  bool is_patch_ = false;          // as the file says; a patched header may say anything
   std::optional<bool> continued_;  // the result of the second step
   uint32_t base_address_ = 0;
   uint32_t low_code_address_ = 0;
