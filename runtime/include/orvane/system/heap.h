@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 namespace orvane::stream {
@@ -44,6 +45,9 @@ PageAccess ProtectToPageAccess(MemoryProtect protect);
 MemoryProtect PageAccessToProtect(PageAccess access);
 
 enum class MemoryAllocation : uint32_t { kReserve = 1, kCommit = 2, kReserveCommit = 3 };
+constexpr MemoryAllocation operator|(MemoryAllocation a, MemoryAllocation b) {
+  return MemoryAllocation(uint32_t(a) | uint32_t(b));
+}
 constexpr bool Has(MemoryAllocation set, MemoryAllocation bit) {
   return uint32_t(set) & uint32_t(bit);
 }
@@ -69,6 +73,9 @@ struct PageEntry {
   bool is_committed() const { return state & kStateCommitted; }
 };
 static_assert(sizeof(PageEntry) == 8);
+
+// How many pages a block takes; at least one.
+uint64_t GetPageCount(uint64_t size, uint32_t page_size);
 
 struct HeapRegionInfo {
   uint32_t base_address;
@@ -102,10 +109,12 @@ class BaseHeap {
     return membase_ + address + host_address_offset_;
   }
   // For heaps backed by physical memory; checks nothing.
-  PhysicalAddress PhysicalAddressOf(uint32_t address) const;
+  PhysicalAddress PhysicalAddressOf(uint32_t address) const {
+    return PhysicalAddress{address - heap_base_ + host_address_offset_};
+  }
 
   // A size of 0 takes one page; an alignment of 0 means the page size. Searches give the address
-  // through out_address, 0 on failure.
+  // through out_address, 0 on failure. The high address of a range is rounded up to the alignment.
   virtual bool Alloc(uint32_t size, uint32_t alignment, MemoryAllocation type,
                      MemoryProtect protect, bool top_down, uint32_t* out_address);
   virtual bool AllocFixed(uint32_t base_address, uint32_t size, uint32_t alignment,
@@ -117,7 +126,9 @@ class BaseHeap {
   virtual bool AllocSystem(uint32_t size, uint32_t alignment, MemoryAllocation type,
                            MemoryProtect protect, bool top_down, uint32_t* out_address);
   virtual bool Decommit(uint32_t address, uint32_t size);
+  // The region that starts there, without the pages that a later allocation took for itself.
   virtual bool Release(uint32_t base_address, uint32_t* out_region_size = nullptr);
+  // Gives the host back what it may take, at the very end.
   virtual void ReleaseAll();
 
   // Pages of one region only, all committed.
@@ -139,6 +150,33 @@ class BaseHeap {
   bool Restore(stream::ByteStream* stream);
 
  protected:
+  struct Pages {
+    uint32_t first;
+    uint32_t count;
+  };
+
+  uint32_t PageAt(uint32_t address) const { return (address - heap_base_) >> page_size_shift_; }
+  uint8_t* HostPage(uint32_t page) const {
+    return HostAddressOf(heap_base_ + (page << page_size_shift_));
+  }
+
+  // What the host lets anyone do with pages of this protection.
+  virtual PageAccess HostAccess(MemoryProtect protect) const;
+  // The host refuses to change pages. True when it is worth asking again.
+  virtual bool MakeRoomOnHost() { return false; }
+
+  // AllocRange for blocks that end at last_address at the latest.
+  bool AllocUpTo(uint32_t last_address, uint32_t low_address, uint32_t high_address, uint64_t size,
+                 uint64_t alignment, MemoryAllocation type, MemoryProtect protect, bool top_down,
+                 uint32_t* out_address);
+
+  // These want the heap's mutex held.
+  uint32_t CountFree(Pages pages) const;
+  // Whether the page was given to the region that starts at that page.
+  bool Belongs(uint32_t page, uint32_t region) const;
+  // From its first page to its last. Other regions may have taken pages in between.
+  Pages RegionAt(uint32_t first_page) const;
+
   Memory* memory_ = nullptr;
   uint8_t* membase_ = nullptr;
   HeapType heap_type_ = HeapType::kVirtual;
@@ -148,16 +186,35 @@ class BaseHeap {
   uint32_t page_size_shift_ = 0;
   uint32_t host_address_offset_ = 0;
   uint32_t unreserved_page_count_ = 0;
-  std::recursive_mutex heap_mutex_;  // after the global critical region, never before it
+  mutable std::recursive_mutex heap_mutex_;  // after the global critical region, never before it
   std::vector<PageEntry> page_table_;
+
+ private:
+  friend class PhysicalHeap;  // which allocates in its parent
+
+  std::optional<uint32_t> FindFreePages(Pages range, uint64_t count, uint64_t stride,
+                                        bool top_down) const;
+  bool Take(Pages pages, MemoryAllocation type, MemoryProtect protect);
+  void Scribble(Pages pages);
+
+  // Whether the host can protect these pages without touching others.
+  bool AreWholeHostPages(Pages pages) const;
+  bool CommitOnHost(Pages pages, MemoryProtect protect);
+  bool ProtectOnHost(Pages pages, MemoryProtect protect);
+
+  bool RestorePage(uint32_t page, stream::ByteStream* stream);
 };
 
+// A heap of its own memory: the guest's virtual heaps and the one of physical memory.
 class VirtualHeap : public BaseHeap {
  public:
   void Initialize(Memory* memory, uint8_t* membase, HeapType heap_type, uint32_t heap_base,
                   uint32_t heap_size, uint32_t page_size) {
     BaseHeap::Initialize(memory, membase, heap_type, heap_base, heap_size, page_size, 0);
   }
+
+ protected:
+  PageAccess HostAccess(MemoryProtect protect) const override;
 };
 
 }  // namespace orvane::memory

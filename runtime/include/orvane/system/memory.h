@@ -2,6 +2,7 @@
 // mapping, seen through nine views. The runtime owns it, creates it first and destroys it last.
 #pragma once
 
+#include <orvane/ppc/guest_memory.h>
 #include <orvane/system/heap.h>
 #include <orvane/system/mmio_handler.h>
 #include <orvane/system/physical_heap.h>
@@ -12,7 +13,6 @@
 #include <memory>
 #include <mutex>
 #include <span>
-#include <string>
 #include <vector>
 
 namespace orvane::memory {
@@ -22,6 +22,9 @@ enum class SystemHeap : uint32_t { kVirtual = 1, kPhysical = 2 };
 
 class Memory {
  public:
+  static constexpr uint32_t kPhysicalSize = 0x20000000;
+  static constexpr uint32_t kHeapsEnd = 0xFFD00000;  // nothing lives from here up
+
   Memory();
   ~Memory();
   Memory(const Memory&) = delete;
@@ -38,13 +41,16 @@ class Memory {
   BaseHeap* HeapForType(bool physical, uint32_t page_size);
   VirtualHeap* physical_heap() { return &physical_heap_; }
 
-  uint8_t* TranslateVirtual(uint32_t address) const;
+  uint8_t* TranslateVirtual(uint32_t address) const {
+    const bool is_shifted = address >= ppc::kShiftedHeapStart && address < kHeapsEnd;
+    return virtual_membase_ + address + (is_shifted ? ppc::kShiftedHeapOffset : 0);
+  }
   template <typename T>
   T* TranslateVirtual(uint32_t address) const {
     return reinterpret_cast<T*>(TranslateVirtual(address));
   }
   uint8_t* TranslatePhysical(PhysicalAddress address) const {
-    return physical_membase_ + (ValueOf(address) & 0x1FFFFFFF);
+    return physical_membase_ + (ValueOf(address) & (kPhysicalSize - 1));
   }
   uint32_t HostToGuest(const void* host) const;
   // 0xFFFFFFFF when the address is not in a window onto physical memory.
@@ -57,7 +63,7 @@ class Memory {
   void ZeroGuest(uint32_t address, uint32_t size);
   void FillGuest(uint32_t address, uint32_t size, uint8_t value);
   void CopyGuest(uint32_t destination, uint32_t source, uint32_t size);
-  // Words compare as they are stored. 0 when not found.
+  // Words compare as they are stored. Only the first one must lie before the end. 0 when not found.
   uint32_t SearchWords(uint32_t start, uint32_t end, std::span<const uint32_t> values);
 
   // Zeroed memory for the system's own records in guest memory; 0 on failure.
@@ -85,6 +91,9 @@ class Memory {
   // The caller holds the global critical region.
   bool TriggerPhysicalWatchCallbacks(uint32_t address, uint32_t length, bool is_write,
                                      bool unwatch_exact_range, bool unprotect);
+  // The host protects pages in a limited number of runs, of which watches may take most. This gives
+  // them all back and tells the watchers that everything was written. False when there were none.
+  bool EndAllWatches();
 
   // Register windows of devices: every access to the range goes to the callbacks.
   bool AddVirtualMappedRange(uint32_t virtual_address, uint32_t mask, uint32_t size, void* context,
@@ -109,23 +118,34 @@ class Memory {
     uint32_t code_base;
     uint32_t code_size;
     uint32_t thunk_reserve;
+
+    uint64_t code_end() const { return uint64_t{code_base} + code_size + thunk_reserve; }
+    uint32_t table_size() const { return (code_size + thunk_reserve) * 2; }
   };
   struct WatchCallback {
     PhysicalWatchCallback callback;
     void* context;
   };
+  // Physical addresses, the last one included.
+  struct AddressSpan {
+    uint32_t first;
+    uint32_t last;
+  };
 
   bool MapViews(uint8_t* base);
   void UnmapViews();
-  bool AccessViolationCallback(uint8_t* host_address, bool is_write);
+  void InitializeHeaps();
+  bool AllocateStartBlocks();
+  bool InstallFaultHandler();
 
-  std::string mapping_name_;  // for messages; the mapping itself has no name
-  uint32_t system_page_size_ = 0;
-  uint32_t system_allocation_granularity_ = 0;
+  bool AccessViolationCallback(uint8_t* host_address, bool is_write);
+  // What all of the watchers let go when the range is not exact.
+  AddressSpan NotifyWatchers(PhysicalAddress start, uint32_t length, bool exact_range);
+
   uint8_t* virtual_membase_ = nullptr;
   uint8_t* physical_membase_ = nullptr;
   std::vector<FunctionTableRecord> function_tables_;
-  std::mutex function_table_mutex_;
+  std::mutex function_table_mutex_;  // guards the records only; translated code reads without it
   void* mapping_;
   std::array<uint8_t*, 9> views_{};
   std::unique_ptr<runtime::MMIOHandler> mmio_handler_;
@@ -139,7 +159,7 @@ class Memory {
   PhysicalHeap heap_C0000000_;
   PhysicalHeap heap_E0000000_;
 
-  std::vector<std::unique_ptr<WatchCallback>> watch_callbacks_;
+  std::vector<std::unique_ptr<WatchCallback>> watch_callbacks_;  // guarded by the region
 };
 
 }  // namespace orvane::memory

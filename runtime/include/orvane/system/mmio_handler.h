@@ -70,6 +70,7 @@ class MMIOHandler {
   MMIOHandler() = default;
   static bool ExceptionCallbackThunk(HostException* exception, void* data);
   bool ExceptionCallback(HostException* exception);
+  bool AccessDevice(const MMIORange& range, uint32_t address, HostException* exception);
 
   static inline MMIOHandler* global_handler_ = nullptr;
 

@@ -6,6 +6,7 @@
 #include <orvane/system/heap.h>
 
 #include <cstdint>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -17,11 +18,14 @@ using PhysicalWatchCallback = std::pair<uint32_t, uint32_t> (*)(void* context,
                                                                 uint32_t physical_start,
                                                                 uint32_t length, bool exact_range);
 
+// The window's table changes only with the region held, too, so that whoever handles a fault finds
+// table, watches and host protections in agreement.
 class PhysicalHeap : public BaseHeap {
  public:
   void Initialize(Memory* memory, uint8_t* membase, HeapType heap_type, uint32_t heap_base,
                   uint32_t heap_size, uint32_t page_size, VirtualHeap* parent_heap);
 
+  // Every block is taken from the parent first, so no physical page is given out twice.
   bool Alloc(uint32_t size, uint32_t alignment, MemoryAllocation type, MemoryProtect protect,
              bool top_down, uint32_t* out_address) override;
   bool AllocFixed(uint32_t base_address, uint32_t size, uint32_t alignment, MemoryAllocation type,
@@ -36,6 +40,7 @@ class PhysicalHeap : public BaseHeap {
   bool Protect(uint32_t address, uint32_t size, MemoryProtect protect,
                MemoryProtect* old_protect = nullptr) override;
 
+  // Watches those pages of the range that the guest may write. Without watch, nothing changes.
   void WatchPhysicalRange(PhysicalAddress address, uint32_t length, bool watch, bool no_access);
 
   // Tells the watchers of a write to the range and ends the watches on it. The caller holds the
@@ -43,7 +48,36 @@ class PhysicalHeap : public BaseHeap {
   bool TriggerWatchCallbacks(uint32_t address, uint32_t length, bool is_write,
                              bool unwatch_exact_range, bool unprotect);
 
+  // Opens every page that the guest may write and ends all watches, without telling anybody. False
+  // when there were none.
+  bool EndAllWatches();
+
+ protected:
+  bool MakeRoomOnHost() override;
+
  private:
+  // Pages of the host, from the first to the last. They have the same numbers in every window and
+  // in physical memory.
+  struct HostPages {
+    uint32_t first;
+    uint32_t last;
+  };
+
+  // The part of a range of physical addresses that this window shows.
+  std::optional<HostPages> PagesOf(uint64_t physical_start, uint64_t length) const;
+  uint8_t* HostPageAt(uint32_t host_page) const {
+    return membase_ + heap_base_ + size_t{host_page} * system_page_size_;
+  }
+
+  bool IsTakenElsewhere(uint32_t address, uint64_t size) const;
+  bool Pin(uint32_t address, uint32_t size, MemoryAllocation type, MemoryProtect protect);
+
+  bool MayGuestWrite(uint32_t host_page) const;
+  bool IsWatched(uint32_t host_page) const;
+  bool IsAnyWatched(HostPages pages) const;
+  void ClearWatches(HostPages pages);
+  bool OpenPages(HostPages pages);
+
   VirtualHeap* parent_heap_ = nullptr;
   uint32_t system_page_size_ = 0;
   uint32_t system_page_count_ = 0;
