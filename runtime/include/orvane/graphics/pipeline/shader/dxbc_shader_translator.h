@@ -23,7 +23,6 @@ namespace orvane::graphics {
 // A view of a guest texture that the shader reads, in one of its two interpretations.
 struct TextureSrvBinding {
   uint32_t bindful_srv_index;
-  uint32_t rdef_name_offset;
   uint32_t bindless_descriptor_index;
   uint32_t fetch_constant;
   TextureDimension dimension;  // Never 1D: those are sampled as 2D.
@@ -136,6 +135,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // The frame around the guest's program: prologue.cpp, epilogue.cpp.
   void StartTranslation() override;
+  void AssignInputAndOutputRegisters();
   void StartVertexOrDomainShader();
   void StartVertexShader_LoadVertexIndex();
   void RemapAndConvertVertexIndex(uint32_t temp, uint32_t component_mask, const Src& source);
@@ -223,12 +223,16 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // The container: container.cpp, signatures.cpp, shader_code.cpp.
   std::vector<uint8_t> CompleteTranslation() override;
+  std::vector<uint8_t> WriteContainer();
   void PostTranslation() override;
   void WriteResourceDefinitions();
   void WriteInputSignature();
   void WritePatchConstantSignature();
   void WriteOutputSignature();
   void WriteShaderCode();
+  void DeclareResources();
+  void DeclareVertexInputsAndOutputs();
+  void DeclarePixelInputsAndOutputs();
 
   std::vector<uint32_t> shader_code_;
   std::vector<uint32_t> shader_object_;
