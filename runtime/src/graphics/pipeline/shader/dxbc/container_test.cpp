@@ -1,15 +1,13 @@
 #include <orvane/graphics/dxbc/container.h>
-#include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
-#include "../analyzed_shader.h"
 #include "graphics/dxbc/testing/checker.h"
+#include "translator_bench.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <functional>
 
 namespace orvane::graphics {
 namespace {
@@ -24,72 +22,22 @@ using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::Not;
 
-struct Options {
-  bool bindless = false;
-  bool edram_rov = false;
-};
-
-// Writes containers around code of the test's own.
-class ContainerBench : public DxbcShaderTranslator {
- public:
-  explicit ContainerBench(Options options = {})
-      : DxbcShaderTranslator(0, options.bindless, options.edram_rov, false, true, 1, 1) {}
-
-  std::vector<uint8_t> Write(Shader& shader, uint64_t modification,
-                             const std::function<void(ContainerBench&)>& body = {}) {
-    body_ = body;
-    Shader::Translation& translation = *shader.GetOrCreateTranslation(modification);
-    TranslateAnalyzedShader(translation);
-    return translation.translated_binary();
+void AddTexture(TranslatorBench& t, uint32_t fetch_constant, TextureDimension dimension,
+                std::string name) {
+  const auto position = static_cast<uint32_t>(t.texture_srv_bindings_.size());
+  uint32_t srv = TranslatorBench::kUnassigned;
+  if (!t.bindless_resources_used_) {
+    srv = t.srv_count_++;
+    t.texture_bindings_for_bindful_srv_indices_[srv] = position;
   }
+  t.texture_srv_bindings_.push_back({srv, position, fetch_constant, dimension, true, name});
+}
 
-  void AddTexture(uint32_t fetch_constant, TextureDimension dimension, std::string name) {
-    const auto position = static_cast<uint32_t>(texture_srv_bindings_.size());
-    uint32_t srv = kUnassigned;
-    if (!bindless_resources_used_) {
-      srv = srv_count_++;
-      texture_bindings_for_bindful_srv_indices_[srv] = position;
-    }
-    texture_srv_bindings_.push_back({srv, position, fetch_constant, dimension, true, name});
-  }
-  void AddSampler(uint32_t fetch_constant, std::string name) {
-    sampler_bindings_.push_back({static_cast<uint32_t>(texture_srv_bindings_.size()),
+void AddSampler(TranslatorBench& t, uint32_t fetch_constant, std::string name) {
+  t.sampler_bindings_.push_back({static_cast<uint32_t>(t.texture_srv_bindings_.size()),
                                  fetch_constant, TextureFilter::kLinear, TextureFilter::kPoint,
                                  TextureFilter::kBaseMap, AnisoFilter::kDisabled, name});
-  }
-
-  using DxbcShaderTranslator::AssignCbuffer;
-  using DxbcShaderTranslator::AssignSrv;
-  using DxbcShaderTranslator::AssignUav;
-  using DxbcShaderTranslator::cbuffer_index_bool_loop_constants_;
-  using DxbcShaderTranslator::cbuffer_index_descriptor_indices_;
-  using DxbcShaderTranslator::cbuffer_index_fetch_constants_;
-  using DxbcShaderTranslator::cbuffer_index_float_constants_;
-  using DxbcShaderTranslator::code_assembler_;
-  using DxbcShaderTranslator::in_control_point_index_used_;
-  using DxbcShaderTranslator::in_domain_location_used_;
-  using DxbcShaderTranslator::in_front_face_used_;
-  using DxbcShaderTranslator::in_position_used_;
-  using DxbcShaderTranslator::LoadSystemConstant;
-  using DxbcShaderTranslator::PushSystemTemp;
-  using DxbcShaderTranslator::srv_index_bindless_textures_2d_;
-  using DxbcShaderTranslator::srv_index_bindless_textures_3d_;
-  using DxbcShaderTranslator::srv_index_bindless_textures_cube_;
-  using DxbcShaderTranslator::srv_index_shared_memory_;
-  using DxbcShaderTranslator::uav_index_edram_;
-  using DxbcShaderTranslator::uav_index_shared_memory_;
-
- protected:
-  void StartTranslation() override {
-    AssignInputAndOutputRegisters();
-    if (body_) body_(*this);
-    code_assembler_.OpRet();
-  }
-  std::vector<uint8_t> CompleteTranslation() override { return WriteContainer(); }
-
- private:
-  std::function<void(ContainerBench&)> body_;
-};
+}
 
 // A signature as text: name and index, register, mask, second mask.
 std::vector<std::string> Signature(std::span<const uint8_t> container, uint32_t chunk) {
@@ -124,7 +72,7 @@ uint64_t VertexModification(VertexShaderModification modification) {
 
 TEST(DxbcContainer, EmptyVertexShader) {
   AnalyzedShader shader(ShaderType::kVertex, {});
-  ContainerBench bench;
+  TranslatorBench bench;
   const std::vector<uint8_t> container = bench.Write(shader, 0);
   EXPECT_THAT(CheckContainer(container), IsEmpty());
   EXPECT_THAT(dxbc::DeclarationsToText(container),
@@ -177,7 +125,7 @@ TEST(DxbcContainer, VertexOutputs) {
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
     AnalyzedShader shader(ShaderType::kVertex, {.register_static_address_bound = 2});
-    const auto container = ContainerBench().Write(shader, VertexModification(test.modification));
+    const auto container = TranslatorBench().Write(shader, VertexModification(test.modification));
     EXPECT_THAT(CheckContainer(container), IsEmpty());
     EXPECT_THAT(Signature(container, dxbc::kChunkOutputSignature), ElementsAreArray(test.outputs));
     EXPECT_THAT(Signature(container, dxbc::kChunkInputSignature),
@@ -205,9 +153,9 @@ TEST(DxbcContainer, DomainShaders) {
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
     AnalyzedShader shader(ShaderType::kVertex, {.register_static_address_bound = 1});
-    const auto container = ContainerBench().Write(
+    const auto container = TranslatorBench().Write(
         shader, VertexModification({.host_vertex_shader_type = static_cast<uint64_t>(test.type)}),
-        [](ContainerBench& t) {
+        [](TranslatorBench& t) {
           t.in_domain_location_used_ = 0b011;
           t.in_control_point_index_used_ = true;
           t.code_assembler_.OpMov(Dest::R(0, "xy"), Src::Of(dxbc::OperandType::kInputDomainPoint));
@@ -223,7 +171,7 @@ TEST(DxbcContainer, DomainShaders) {
   // Lines have no domain shaders; what comes out is whole, but not valid.
   AnalyzedShader shader(ShaderType::kVertex, {});
   const auto container =
-      ContainerBench().Write(shader, VertexModification({.host_vertex_shader_type = 1}));
+      TranslatorBench().Write(shader, VertexModification({.host_vertex_shader_type = 1}));
   EXPECT_THAT(CheckContainer(container), IsEmpty());
   EXPECT_THAT(Signature(container, dxbc::kChunkPatchConstantSignature), IsEmpty());
   EXPECT_FALSE(shader.translations().begin()->second->is_valid());
@@ -292,7 +240,7 @@ TEST(DxbcContainer, PixelShaders) {
     SCOPED_TRACE(test.line);
     AnalyzedShader shader(ShaderType::kPixel, test.usage);
     const auto container =
-        ContainerBench({.edram_rov = test.edram_rov}).Write(shader, test.modification.bits());
+        TranslatorBench({.edram_rov = test.edram_rov}).Write(shader, test.modification.bits());
     EXPECT_THAT(CheckContainer(container), IsEmpty());
     std::vector<std::string> declarations = dxbc::DeclarationsToText(container);
     declarations.erase(declarations.begin(), declarations.begin() + 2);
@@ -303,9 +251,9 @@ TEST(DxbcContainer, PixelShaders) {
 
 TEST(DxbcContainer, PixelInputs) {
   AnalyzedShader shader(ShaderType::kPixel, {.register_static_address_bound = 2});
-  const auto container = ContainerBench().Write(
+  const auto container = TranslatorBench().Write(
       shader, PixelShaderModification{.interpolator_mask = 0b100011, .param_gen_point = 1}.bits(),
-      [](ContainerBench& t) {
+      [](TranslatorBench& t) {
         t.in_position_used_ = 0b0101;
         t.in_front_face_used_ = true;
       });
@@ -327,7 +275,7 @@ TEST(DxbcContainer, Resources) {
   usage.constant_usage.float_dynamic_addressing = true;
   usage.register_static_address_bound = 7;
   usage.register_dynamic_addressing = true;
-  const auto use_everything = [](ContainerBench& t) {
+  const auto use_everything = [](TranslatorBench& t) {
     t.AssignCbuffer(t.cbuffer_index_bool_loop_constants_);
     t.AssignCbuffer(t.cbuffer_index_fetch_constants_);
     t.AssignCbuffer(t.cbuffer_index_float_constants_);
@@ -335,15 +283,15 @@ TEST(DxbcContainer, Resources) {
     t.PushSystemTemp(0b1111, 2);
   };
   AnalyzedShader bindless(ShaderType::kVertex, usage);
-  auto container = ContainerBench({.bindless = true}).Write(bindless, 12ull << 22, [&](auto& t) {
+  auto container = TranslatorBench({.bindless = true}).Write(bindless, 12ull << 22, [&](auto& t) {
     use_everything(t);
     t.AssignCbuffer(t.cbuffer_index_descriptor_indices_);
     t.AssignSrv(t.srv_index_bindless_textures_cube_);
     t.AssignSrv(t.srv_index_shared_memory_);
     t.AssignSrv(t.srv_index_bindless_textures_2d_);
-    for (uint32_t i = 0; i < 4; ++i) t.AddTexture(i, TextureDimension::k2D, "");
-    t.AddSampler(9, "");
-    t.AddSampler(2, "");
+    for (uint32_t i = 0; i < 4; ++i) AddTexture(t, i, TextureDimension::k2D, "");
+    AddSampler(t, 9, "");
+    AddSampler(t, 2, "");
   });
   EXPECT_THAT(CheckContainer(container), IsEmpty());
   EXPECT_THAT(
@@ -368,14 +316,14 @@ TEST(DxbcContainer, Resources) {
   EXPECT_EQ(bindless.host_texture_bindings()[3].is_signed, 1u);
 
   AnalyzedShader bindful(ShaderType::kPixel, usage);
-  container = ContainerBench({.edram_rov = true}).Write(bindful, 0, [&](auto& t) {
+  container = TranslatorBench({.edram_rov = true}).Write(bindful, 0, [&](auto& t) {
     use_everything(t);
     t.AssignUav(t.uav_index_edram_);
-    t.AddTexture(4, TextureDimension::k3D, "br_texture4_3d_s");
+    AddTexture(t, 4, TextureDimension::k3D, "br_texture4_3d_s");
     t.AssignSrv(t.srv_index_shared_memory_);
-    t.AddTexture(2, TextureDimension::kCube, "br_texture2_cube_s");
-    t.AddSampler(1, "br_sampler1");
-    t.AddSampler(2, "br_sampler2");
+    AddTexture(t, 2, TextureDimension::kCube, "br_texture2_cube_s");
+    AddSampler(t, 1, "br_sampler1");
+    AddSampler(t, 2, "br_sampler2");
   });
   EXPECT_THAT(CheckContainer(container), IsEmpty());
   EXPECT_THAT(dxbc::DeclarationsToText(container),
@@ -388,11 +336,11 @@ TEST(DxbcContainer, Resources) {
 
 TEST(DxbcContainer, OnlyTheFirstValidTranslationPublishes) {
   AnalyzedShader shader(ShaderType::kVertex, {});
-  ContainerBench bench({.bindless = true});
+  TranslatorBench bench({.bindless = true});
   const auto use_texture = [](uint32_t fetch_constant) {
-    return [=](ContainerBench& t) {
+    return [=](TranslatorBench& t) {
       t.AssignCbuffer(t.cbuffer_index_descriptor_indices_);
-      t.AddTexture(fetch_constant, TextureDimension::k2D, "");
+      AddTexture(t, fetch_constant, TextureDimension::k2D, "");
     };
   };
   bench.Write(shader, VertexModification({.host_vertex_shader_type = 1}), use_texture(1));
