@@ -303,14 +303,14 @@ std::pair<Expression, Expression> Expression::EmitDivision(const Expression& a, 
   Require(writer, "An operation on immediate values alone.");
   const uint32_t size = std::max(a.size_, b.size_);
   const Expression nothing(nullptr, Src::L(0u), 1);
-  std::pair<Expression, Expression> results(quotient ? writer->NewTemp(size) : nothing,
-                                            remainder ? writer->NewTemp(size) : nothing);
+  const Expression first = quotient ? writer->NewTemp(size) : nothing;
+  const Expression second = remainder ? writer->NewTemp(size) : nothing;
   const auto dest = [&](bool wanted, const Expression& result) {
     return wanted ? Dest::R(result.temp(), LowComponents(size)) : Dest::Null();
   };
-  writer->assembler_.OpUDiv(dest(quotient, results.first), dest(remainder, results.second),
-                            Spread(a, size), Spread(b, size));
-  return results;
+  writer->assembler_.OpUDiv(dest(quotient, first), dest(remainder, second), Spread(a, size),
+                            Spread(b, size));
+  return {first, second};
 }
 
 Expression Expression::Select(const Components& components) const {
@@ -618,20 +618,25 @@ Expression ShaderWriter::LoadTexture(uint32_t id, const Expression& coordinates,
   const View& view = resources_[id];
   const uint32_t count = CoordinateCount(view.dimension);
   Require(coordinates.size_ == count, "Coordinates for another kind of texture.");
-  Expression result = NewTemp(view.components);
-  const Dest dest = Dest::R(result.temp(), LowComponents(view.components));
   const Src resource = Src::T(id, view.register_index);
+  const uint32_t mask = LowComponents(view.components);
   if (sample) {
-    assembler_.OpLdMS(dest, coordinates.source(), count, resource, sample->source());
-  } else if (view.dimension == ResourceDimension::kBuffer) {
-    assembler_.OpLd(dest, coordinates.source(), 1, resource);
-  } else {
-    // The mip level is the fourth component of the address.
-    const Expression zeros(nullptr, Src::L(0u), 3 - count);
-    const Expression address = count == 3 ? Expression::EmitJoined({&coordinates, mip})
-                                          : Expression::EmitJoined({&coordinates, &zeros, mip});
-    assembler_.OpLd(dest, address.source(), 4, resource);
+    Expression result = NewTemp(view.components);
+    assembler_.OpLdMS(Dest::R(result.temp(), mask), coordinates.source(), count, resource,
+                      sample->source());
+    return result;
   }
+  if (view.dimension == ResourceDimension::kBuffer) {
+    Expression result = NewTemp(view.components);
+    assembler_.OpLd(Dest::R(result.temp(), mask), coordinates.source(), 1, resource);
+    return result;
+  }
+  // The mip level is the fourth component of the address.
+  const Expression zeros(nullptr, Src::L(0u), 3 - count);
+  const Expression address = count == 3 ? Expression::EmitJoined({&coordinates, mip})
+                                        : Expression::EmitJoined({&coordinates, &zeros, mip});
+  Expression result = NewTemp(view.components);
+  assembler_.OpLd(Dest::R(result.temp(), mask), address.source(), 4, resource);
   return result;
 }
 

@@ -254,4 +254,24 @@ struct Src : Operand {
   uint32_t ImmediateValue(uint32_t position, bool is_integer) const;
 };
 
+// One component of a temporary register, on either side of an instruction:
+//
+//   const Scalar t(5, 0);
+//   assembler.OpIAdd(t, Src::L(1), -t);
+struct Scalar {
+  constexpr Scalar(uint32_t temp_index, uint32_t component_index)
+      : temp(temp_index), component(component_index) {}
+
+  constexpr operator Dest() const { return Dest::R(temp, 1u << component); }              // NOLINT
+  constexpr operator Src() const { return Src::R(temp, Swizzle::Replicate(component)); }  // NOLINT
+  constexpr Src operator-() const { return -static_cast<Src>(*this); }
+  constexpr Src Abs() const { return static_cast<Src>(*this).Abs(); }
+  bool operator==(const Scalar&) const = default;
+  // The component after it.
+  constexpr Scalar Next() const { return {temp, component + 1}; }
+
+  uint32_t temp;
+  uint32_t component;
+};
+
 }  // namespace orvane::graphics::dxbc

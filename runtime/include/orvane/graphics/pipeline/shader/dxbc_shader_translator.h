@@ -23,7 +23,6 @@ namespace orvane::graphics {
 // A view of a guest texture that the shader reads, in one of its two interpretations.
 struct TextureSrvBinding {
   uint32_t bindful_srv_index;
-  uint32_t rdef_name_offset;
   uint32_t bindless_descriptor_index;
   uint32_t fetch_constant;
   TextureDimension dimension;  // Never 1D: those are sampled as 2D.
@@ -56,50 +55,36 @@ class DxbcShaderTranslator : public ShaderTranslator {
   // A pixel shader that runs the depth and stencil test alone, without guest code.
   std::vector<uint8_t> CreateDepthOnlyPixelShader();
 
-  // Conversions of one component, edram_formats.cpp and gamma.cpp. Each value is a component of a
-  // temporary register; `temp` ones are scratch space. Other generated shaders use them too.
+  using Src = dxbc::Src;
+  using Dest = dxbc::Dest;
+  using Scalar = dxbc::Scalar;
+
+  // Conversions of one component: edram_formats.cpp, gamma.cpp. Other generated shaders use them
+  // too. What is called `temp` is scratch space.
   //
   // Decoders: `temp1` may be the result or the source, `temp2` may not be the source.
   // Encoders: the target may be the source, `temp` neither.
-  static void Float7e3To32(dxbc::Assembler& assembler, const dxbc::Dest& result,
-                           uint32_t source_temp, uint32_t source_temp_component,
-                           uint32_t source_bit_offset, uint32_t temp1, uint32_t temp1_component,
-                           uint32_t temp2, uint32_t temp2_component);
-  // The source lies within 0..31.875.
-  static void PreClampedFloat32To7e3(dxbc::Assembler& assembler, uint32_t target_temp,
-                                     uint32_t target_temp_component, uint32_t source_temp,
-                                     uint32_t source_temp_component, uint32_t temp,
-                                     uint32_t temp_component);
-  static void UnclampedFloat32To7e3(dxbc::Assembler& assembler, uint32_t target_temp,
-                                    uint32_t target_temp_component, uint32_t source_temp,
-                                    uint32_t source_temp_component, uint32_t temp,
-                                    uint32_t temp_component);
-  static void Depth20e4To32(dxbc::Assembler& assembler, const dxbc::Dest& result,
-                            uint32_t source_temp, uint32_t source_temp_component,
-                            uint32_t source_bit_offset, uint32_t temp1, uint32_t temp1_component,
-                            uint32_t temp2, uint32_t temp2_component, bool remap_to_0_to_0_5);
-  // The source lies within the format's range.
-  static void PreClampedDepthTo20e4(dxbc::Assembler& assembler, uint32_t target_temp,
-                                    uint32_t target_temp_component, uint32_t source_temp,
-                                    uint32_t source_temp_component, uint32_t temp,
-                                    uint32_t temp_component, bool round_to_nearest_even,
+  static void Float7e3To32(dxbc::Assembler& assembler, const Dest& result, Scalar source,
+                           uint32_t source_bit_offset, Scalar temp1, Scalar temp2);
+  static void PreClampedFloat32To7e3(dxbc::Assembler& assembler, Scalar target, Scalar source,
+                                     Scalar temp);  // From 0..31.875.
+  static void UnclampedFloat32To7e3(dxbc::Assembler& assembler, Scalar target, Scalar source,
+                                    Scalar temp);
+  // Where the host's depth has half the range of the guest's, the remapped forms take or give that.
+  static void Depth20e4To32(dxbc::Assembler& assembler, const Dest& result, Scalar source,
+                            uint32_t source_bit_offset, Scalar temp1, Scalar temp2,
+                            bool remap_to_0_to_0_5);
+  static void PreClampedDepthTo20e4(dxbc::Assembler& assembler, Scalar target, Scalar source,
+                                    Scalar temp, bool round_to_nearest_even,
                                     bool remap_from_0_to_0_5);
-  // The scratch components differ from each other, the source and, here, the target.
-  static void PWLGammaToLinear(dxbc::Assembler& assembler, uint32_t target_temp,
-                               uint32_t target_temp_component, uint32_t source_temp,
-                               uint32_t source_temp_component, bool source_pre_saturated,
-                               uint32_t temp1, uint32_t temp1_component, uint32_t temp2,
-                               uint32_t temp2_component);
-  // Does not clamp. The target may be `temp1`.
-  static void LinearToPWLGamma(dxbc::Assembler& assembler, uint32_t target_temp,
-                               uint32_t target_temp_component, uint32_t source_temp,
-                               uint32_t source_temp_component, uint32_t temp1,
-                               uint32_t temp1_component, uint32_t temp2, uint32_t temp2_component);
+  // The scratch components differ from each other and the source, and here from the target.
+  static void PWLGammaToLinear(dxbc::Assembler& assembler, Scalar target, Scalar source,
+                               bool source_pre_saturated, Scalar temp1, Scalar temp2);
+  // From 0..1. The target may be `temp1`.
+  static void LinearToPWLGamma(dxbc::Assembler& assembler, Scalar target, Scalar source,
+                               Scalar temp1, Scalar temp2);
 
  protected:
-  using Src = dxbc::Src;
-  using Dest = dxbc::Dest;
-
   static constexpr uint32_t kUnassigned = 0xFFFFFFFF;
   static constexpr uint32_t kMaxTextureSrvBindings = 255;
   static constexpr uint32_t kMaxSamplerBindings = 127;
@@ -136,6 +121,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // The frame around the guest's program: prologue.cpp, epilogue.cpp.
   void StartTranslation() override;
+  void AssignInputAndOutputRegisters();
   void StartVertexOrDomainShader();
   void StartVertexShader_LoadVertexIndex();
   void RemapAndConvertVertexIndex(uint32_t temp, uint32_t component_mask, const Src& source);
@@ -193,42 +179,40 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void EmitPixelShaderOutputs();
   void EmitAlphaToCoverage();
   void EmitAlphaToCoverageSample(bool is_first_sample, uint32_t sample, float threshold,
-                                 const Src& dither_offset, float dither_step,
-                                 uint32_t coverage_temp, uint32_t coverage_temp_component,
-                                 uint32_t temp, uint32_t temp_component);
+                                 const Src& dither_offset, float dither_step, Scalar coverage,
+                                 Scalar temp);
   void EmitColorTargetWrites();
   void EmitDepthOutputWrite();
 
   // Packed colors of the embedded framebuffer: edram_formats.cpp. The second word of a format of 64
   // bits is in the component after the given one.
-  void EmitPsiUnpackColor(uint32_t rt_index, uint32_t packed_temp, uint32_t packed_temp_component,
-                          uint32_t target_temp, uint32_t temp1, uint32_t temp1_component,
-                          uint32_t temp2, uint32_t temp2_component);
-  void EmitPsiPackColor(uint32_t rt_index, uint32_t color_temp, uint32_t packed_temp,
-                        uint32_t packed_temp_component, uint32_t temp1, uint32_t temp1_component,
-                        uint32_t temp2, uint32_t temp2_component);
+  void EmitPsiUnpackColor(uint32_t rt_index, Scalar packed, uint32_t target_temp, Scalar temp1,
+                          Scalar temp2);
+  void EmitPsiPackColor(uint32_t rt_index, uint32_t color_temp, Scalar packed, Scalar temp1,
+                        Scalar temp2);
 
   // The embedded framebuffer in the pixel shader (Psi: pixel-shader interlock):
   // interlock_address.cpp, interlock_depth_stencil.cpp, interlock_color.cpp.
   void EmitPsiEdramAddressAndCoverage();
   void EmitPsiDepthStencilTest();
-  void EmitPsiDepthTo24Bit(uint32_t target_temp, uint32_t target_temp_component,
-                           uint32_t source_temp, uint32_t source_temp_component, uint32_t temp,
-                           uint32_t temp_component);
+  void EmitPsiDepthTo24Bit(Scalar target, Scalar source, Scalar temp);
   void EmitPsiOutputMerger();
   void EmitPsiColorBlendFactorCases(uint32_t source_temp, uint32_t destination_temp,
                                     uint32_t factor_temp);
-  void EmitPsiAlphaBlendFactorCases(uint32_t source_temp, uint32_t destination_temp,
-                                    uint32_t factor_temp, uint32_t factor_temp_component);
+  void EmitPsiAlphaBlendFactorCases(uint32_t source_temp, uint32_t destination_temp, Scalar factor);
 
   // The container: container.cpp, signatures.cpp, shader_code.cpp.
   std::vector<uint8_t> CompleteTranslation() override;
+  std::vector<uint8_t> WriteContainer();
   void PostTranslation() override;
   void WriteResourceDefinitions();
   void WriteInputSignature();
   void WritePatchConstantSignature();
   void WriteOutputSignature();
   void WriteShaderCode();
+  void DeclareResources();
+  void DeclareVertexInputsAndOutputs();
+  void DeclarePixelInputsAndOutputs();
 
   std::vector<uint32_t> shader_code_;
   std::vector<uint32_t> shader_object_;

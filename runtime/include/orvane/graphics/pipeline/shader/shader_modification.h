@@ -39,6 +39,9 @@ struct VertexShaderModification {
     return std::bit_cast<VertexShaderModification>(bits);
   }
   uint64_t bits() const { return std::bit_cast<uint64_t>(*this); }
+  uint32_t interpolator_count() const {
+    return static_cast<uint32_t>(std::popcount(uint64_t{interpolator_mask}));
+  }
 
   HostVertexShaderType host_type() const {
     return static_cast<HostVertexShaderType>(host_vertex_shader_type);
@@ -64,6 +67,9 @@ struct PixelShaderModification {
     return std::bit_cast<PixelShaderModification>(bits);
   }
   uint64_t bits() const { return std::bit_cast<uint64_t>(*this); }
+  uint32_t interpolator_count() const {
+    return static_cast<uint32_t>(std::popcount(uint64_t{interpolator_mask}));
+  }
 
   DepthStencilMode depth_mode() const { return static_cast<DepthStencilMode>(depth_stencil_mode); }
 
@@ -76,6 +82,21 @@ struct PixelShaderModification {
   uint64_t depth_stencil_mode : 2;
   uint64_t unused : 16;
 };
+
+// Clip and cull distances lie four to a register, the clip distances first.
+struct DistanceMasks {
+  uint32_t clip = 0;
+  uint32_t cull = 0;
+};
+
+constexpr DistanceMasks GetDistanceMasks(uint32_t clip_count, uint32_t cull_count,
+                                         uint32_t register_index) {
+  const auto low_bits = [first = register_index * 4](uint32_t end) {
+    return end <= first ? 0u : end - first >= 4 ? 0b1111u : (1u << (end - first)) - 1;
+  };
+  const uint32_t clip = low_bits(clip_count);
+  return {clip, low_bits(clip_count + cull_count) & ~clip};
+}
 
 static_assert(sizeof(VertexShaderModification) == 8 && sizeof(PixelShaderModification) == 8);
 

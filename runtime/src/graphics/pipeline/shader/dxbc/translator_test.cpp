@@ -1,48 +1,17 @@
 #include <orvane/core/cvar.h>
-#include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
-#include "../analyzed_shader.h"
+#include "translator_bench.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
-#include <functional>
 
 namespace orvane::graphics {
 namespace {
 
 using testing::ElementsAreArray;
 
-// Runs a piece of code in the middle of a translation.
-class Bench : public DxbcShaderTranslator {
- public:
-  explicit Bench(uint32_t vendor_id = 0)
-      : DxbcShaderTranslator(vendor_id, true, true, false, true, 1, 1) {}
-
-  void Run(Shader& shader, const std::function<void()>& body, uint64_t modification = 0) {
-    body_ = body;
-    TranslateAnalyzedShader(*shader.GetOrCreateTranslation(modification));
-  }
-
-  using DxbcShaderTranslator::code_assembler_;
-  using DxbcShaderTranslator::LoadSystemConstant;
-  using DxbcShaderTranslator::PopSystemTemp;
-  using DxbcShaderTranslator::PushSystemTemp;
-  using DxbcShaderTranslator::shader_code_;
-  using DxbcShaderTranslator::system_constants_used_;
-  using DxbcShaderTranslator::system_temp_count_current_;
-  using DxbcShaderTranslator::UseSwitchForControlFlow;
-
- protected:
-  void StartTranslation() override { body_(); }
-  std::vector<uint8_t> CompleteTranslation() override { return {}; }
-
- private:
-  std::function<void()> body_;
-};
-
 TEST(DxbcShaderTranslator, DefaultModifications) {
-  Bench translator;
+  TranslatorBench translator;
   EXPECT_EQ(translator.GetDefaultVertexShaderModification(64, 0), 0xFFFFu | 64u << 22);
   EXPECT_EQ(translator.GetDefaultVertexShaderModification(300, 3),
             0xFFFFu | 44u << 22 | uint64_t{3} << 32);
@@ -56,8 +25,8 @@ TEST(DxbcShaderTranslator, SystemTemps) {
     usage.register_dynamic_addressing = is_dynamic;
     AnalyzedShader shader(ShaderType::kPixel, usage);
     const uint32_t first = is_dynamic ? 0 : 10;
-    Bench t;
-    t.Run(shader, [&] {
+    TranslatorBench t;
+    t.Write(shader, 0, [&](TranslatorBench&) {
       EXPECT_EQ(t.PushSystemTemp(0, 2), first);
       EXPECT_EQ(t.PushSystemTemp(0, 3), first + 2);
       EXPECT_TRUE(t.shader_code_.empty());
@@ -98,8 +67,8 @@ TEST(DxbcShaderTranslator, SystemConstants) {
     SCOPED_TRACE(test.line);
     EXPECT_EQ(GetSystemConstantInfo(test.constant).offset, test.offset);
     EXPECT_EQ(GetSystemConstantInfo(test.constant).size, test.size);
-    Bench t;
-    t.Run(shader, [&] {
+    TranslatorBench t;
+    t.Write(shader, 0, [&](TranslatorBench&) {
       EXPECT_EQ(t.LoadSystemConstant(test.constant, test.element), test.operand);
       EXPECT_EQ(t.system_constants_used_, uint64_t{1} << test.bit);
     });
@@ -108,15 +77,15 @@ TEST(DxbcShaderTranslator, SystemConstants) {
 
 TEST(DxbcShaderTranslator, SwitchIsDecidedOncePerTranslation) {
   AnalyzedShader shader(ShaderType::kPixel, {});
-  Bench intel(0x8086);
-  intel.Run(shader, [&] { EXPECT_FALSE(intel.UseSwitchForControlFlow()); });
-  Bench other(0x10DE);
-  other.Run(shader, [&] {
+  TranslatorBench intel({.vendor_id = 0x8086});
+  intel.Write(shader, 0, [&](TranslatorBench&) { EXPECT_FALSE(intel.UseSwitchForControlFlow()); });
+  TranslatorBench other({.vendor_id = 0x10DE});
+  other.Write(shader, 0, [&](TranslatorBench&) {
     EXPECT_TRUE(other.UseSwitchForControlFlow());
     cvar::SetFlagByName("dxbc_switch", "false");
     EXPECT_TRUE(other.UseSwitchForControlFlow());
   });
-  other.Run(shader, [&] { EXPECT_FALSE(other.UseSwitchForControlFlow()); });
+  other.Write(shader, 0, [&](TranslatorBench&) { EXPECT_FALSE(other.UseSwitchForControlFlow()); });
   cvar::ResetFlag("dxbc_switch");
 }
 
@@ -125,8 +94,8 @@ TEST(DxbcShaderTranslator, CodeIsCapped) {
   usage.cf_pair_index_bound = 1;
   const std::vector<uint32_t> words = {0, 0, 0};
   AnalyzedShader shader(ShaderType::kPixel, usage, words);
-  Bench t;
-  t.Run(shader, [&] { t.shader_code_.resize(5 << 20); });
+  TranslatorBench t;
+  t.Write(shader, 0, [&](TranslatorBench&) { t.shader_code_.resize(5 << 20); });
   EXPECT_FALSE(shader.GetTranslation(0)->is_valid());
 }
 
