@@ -128,12 +128,14 @@ class TimerQueue {
     auto expected = Item::State::kArmed;
     if (!item.state_.compare_exchange_strong(expected, Item::State::kRunning)) return false;
     if (item.callback_) item.callback_(item.user_data_);
-    // Only this thread, in the callback, disarms a running item.
-    const bool is_over =
-        item.interval_ == Item::Interval::zero() || item.state_ == Item::State::kRunningDisarmed;
-    if (!is_over) item.due_ += item.interval_;
-    item.SetState(is_over ? Item::State::kFinished : Item::State::kArmed);
-    return !is_over;
+    if (item.interval_ != Item::Interval::zero()) {
+      item.due_ += item.interval_;
+      expected = Item::State::kRunning;
+      if (item.state_.compare_exchange_strong(expected, Item::State::kArmed)) return true;
+    }
+    item.state_ = Item::State::kFinished;
+    item.state_.notify_all();
+    return false;
   }
 
   // The batch holds the newest item first. Among equal times, what is pending stays ahead.
@@ -160,22 +162,21 @@ class TimerQueue {
   std::unique_ptr<Thread> worker_;
 };
 
-void TimerQueueWaitItem::SetState(State state) {
-  state_ = state;
-  state_.notify_all();
-}
-
 void TimerQueueWaitItem::Disarm() {
-  for (;;) {
-    State state = State::kArmed;
-    if (state_.compare_exchange_strong(state, State::kFinished) || state == State::kFinished) {
-      return;
+  State state = state_;
+  while (state != State::kFinished) {
+    if (state == State::kArmed) {
+      if (state_.compare_exchange_weak(state, State::kFinished)) return;
+    } else if (state == State::kRunning) {
+      // Asking ends an item that is always late, and so never found at rest.
+      if (state_.compare_exchange_weak(state, State::kRunningDisarmed)) {
+        state = State::kRunningDisarmed;
+      }
+    } else {
+      if (is_worker_thread) return;  // inside the item's own callback
+      state_.wait(state);
+      state = state_;
     }
-    if (is_worker_thread) {  // inside the item's own callback
-      state_ = State::kRunningDisarmed;
-      return;
-    }
-    state_.wait(state);
   }
 }
 

@@ -34,8 +34,6 @@ class TimerQueueWaitItem {
   friend class TimerQueue;
   enum class State : uint8_t { kArmed, kRunning, kRunningDisarmed, kFinished };
 
-  void SetState(State state);
-
   const Callback callback_;
   void* const user_data_;
   TimerQueue* const parent_;
