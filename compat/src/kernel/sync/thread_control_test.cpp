@@ -139,7 +139,8 @@ TEST(ThreadControl, PausesAndEndsThreadsWhateverTheyDo) {
   // The last thread has signalled its end but may still be on its way out.
   for (int i = 0; i < 1000 && CountThreads() > threads_before; ++i) Sleep(1);
   EXPECT_LE(CountThreads(), threads_before);
-  EXPECT_LE(CountMappings(), mappings_before + 8);
+  // Allocators and sanitizers map some more now and then; a leak would be one a round.
+  EXPECT_LE(CountMappings(), mappings_before + rounds / 10);
 }
 
 // A stop waits while the thread defers it.
