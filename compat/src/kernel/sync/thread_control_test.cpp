@@ -1,6 +1,7 @@
 // Suspending and ending threads wherever they are. VEYRA_LONG_TESTS=1 runs the full length.
 #include <compat/thread_control.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 #include <windows.h>
 
 #include <atomic>
@@ -169,6 +170,36 @@ TEST(ThreadControl, ThreadsFinishWhatTheyMustNotLeave) {
   EXPECT_EQ(WaitForSingleObject(thread, 10'000), WAIT_OBJECT_0);
   EXPECT_TRUE(shared.is_finished);
   for (HANDLE handle : {thread, shared.entered, shared.proceed}) CloseHandle(handle);
+}
+
+// A host function may be blocked in the system for ever. That must not hold up whoever suspends the
+// thread, and when it returns, the thread goes no further.
+TEST(ThreadControl, SuspendingDoesNotWaitForBlockedHostFunctions) {
+  RegisterSample();
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const auto read_pipe = [](State& state) {
+    char byte;
+    if (read(*static_cast<int*>(state.data), &byte, 1) != 1) std::abort();
+    compat::StopPoint(__builtin_return_address(0));
+  };
+  Subject subject{&kActivities[0], {}};
+  subject.state.host_function = read_pipe;
+  subject.state.data = &ends[0];
+  const HANDLE thread = CreateThread(nullptr, 0, RunActivity, &subject, 0, nullptr);
+  EXPECT_EQ(SuspendThread(thread), 0u);
+  ASSERT_EQ(write(ends[1], "xx", 2), 2);
+  compat::WaitUntilSuspended(thread);
+  Sleep(2);
+  EXPECT_EQ(subject.state.Progress(), 0u);
+  ResumeThread(thread);
+  while (subject.state.Progress() < 2) SwitchToThread();
+  TerminateThread(thread, 0);
+  ASSERT_EQ(write(ends[1], "x", 1), 1);
+  EXPECT_EQ(WaitForSingleObject(thread, 10'000), WAIT_OBJECT_0);
+  CloseHandle(thread);
+  close(ends[0]);
+  close(ends[1]);
 }
 
 // Each asks the other to stop; neither may wait for ever for the other to do so.

@@ -77,10 +77,24 @@ void PollAnyOf(benchmark::State& state) {
   for (HANDLE event : events) CloseHandle(event);
 }
 
+void StartAndAwaitThread(benchmark::State& state) {
+  for (auto _ : state) {
+    const HANDLE thread = CreateThread(
+        nullptr, 0, [](LPVOID) -> DWORD { return 0; }, nullptr, 0, nullptr);
+    WaitForSingleObject(thread, INFINITE);
+    CloseHandle(thread);
+  }
+}
+void StartAndJoinStandardThread(benchmark::State& state) {
+  for (auto _ : state) std::thread([] {}).join();
+}
+
 BENCHMARK(EventPingPong)->UseRealTime();
 BENCHMARK(ConditionVariablePingPong)->UseRealTime();
 BENCHMARK(SetAndPoll);
 BENCHMARK(SetAndPoll)->Name("SetAndPollOnOwnEvents")->Threads(4)->UseRealTime();
 BENCHMARK(PollAnyOf)->Arg(2)->Arg(64);
+BENCHMARK(StartAndAwaitThread)->UseRealTime();
+BENCHMARK(StartAndJoinStandardThread)->UseRealTime();
 
 }  // namespace
