@@ -71,7 +71,7 @@ void GlobalCriticalMutex::unlock() {
   std::atomic_signal_fence(
       std::memory_order_seq_cst);  // in this order, as far as the compiler goes
   if (sleepers_.load(std::memory_order_relaxed) > 0) [[unlikely]] {
-    std::atomic_thread_fence(std::memory_order_seq_cst);
+    _mm_mfence();
     is_held_.notify_one();
   }
   compat::StopPoint(__builtin_return_address(0));

@@ -1,3 +1,4 @@
+#include <compat/thread_control.h>
 #include <gtest/gtest.h>
 #include <orvane/system/global_region.h>
 #include <windows.h>
@@ -5,6 +6,8 @@
 #include <mutex>
 #include <thread>
 #include <vector>
+
+#include "interrupt_section_sample.h"
 
 namespace orvane::runtime {
 namespace {
@@ -68,6 +71,34 @@ TEST(GlobalRegion, SuspendingInsideItOnlyAsks) {
   EXPECT_TRUE(TerminateThread(thread, 0));
   EXPECT_EQ(WaitForSingleObject(thread, 10'000), WAIT_OBJECT_0);
   CloseHandle(thread);
+}
+
+// A guest thread that is paused or ended leaves no section half done.
+TEST(GlobalRegion, NobodyStopsWhileHoldingIt) {
+  using interrupt_section_sample::State;
+  compat::RegisterStoppableCode(interrupt_section_sample::__start_interrupt_section_sample,
+                                interrupt_section_sample::__stop_interrupt_section_sample);
+  const auto run = [](LPVOID state) -> DWORD {
+    interrupt_section_sample::Run(*static_cast<State*>(state));
+    return 0;
+  };
+  for (int round = 0; round < 40; ++round) {
+    State states[3];
+    HANDLE threads[3];
+    for (int i = 0; i < 3; ++i) threads[i] = CreateThread(nullptr, 0, run, &states[i], 0, nullptr);
+    const auto sections = [&] { return __atomic_load_n(&states[0].sections, __ATOMIC_RELAXED); };
+    while (sections() == 0) SwitchToThread();
+    ASSERT_EQ(SuspendThread(threads[0]), 0u);
+    EXPECT_EQ(states[0].sections, states[0].finished_sections);
+    { std::lock_guard guard(GetGlobalCriticalMutex()); }
+    for (HANDLE thread : threads) ASSERT_TRUE(TerminateThread(thread, 0));
+    ASSERT_EQ(WaitForMultipleObjectsEx(3, threads, TRUE, 20'000, FALSE), WAIT_OBJECT_0);
+    for (HANDLE thread : threads) CloseHandle(thread);
+    for (const State& state : states) EXPECT_EQ(state.sections, state.finished_sections);
+    EXPECT_EQ(interrupt_disable_depth, 0);
+    std::unique_lock free(GetGlobalCriticalMutex(), std::try_to_lock);
+    ASSERT_TRUE(free);
+  }
 }
 
 }  // namespace

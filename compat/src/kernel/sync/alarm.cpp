@@ -5,6 +5,8 @@
 #include <mutex>
 #include <thread>
 
+#include "affinity.h"
+
 namespace compat {
 
 class AlarmClock final : public Waitable {
@@ -19,6 +21,7 @@ class AlarmClock final : public Waitable {
   }
 
   [[noreturn]] void Run() {
+    RunOnAllProcessors();  // whatever its creator does
     prctl(PR_SET_NAME, "alarm clock");
     prctl(PR_SET_TIMERSLACK, 1);
     Waitable* const earlier_alarm[] = {this};

@@ -28,7 +28,7 @@ struct Fiber {
   }
 };
 
-constinit thread_local Fiber* thread_fiber = nullptr;
+thread_local std::unique_ptr<Fiber> thread_fiber;
 constinit thread_local Fiber* current_fiber = nullptr;
 constinit thread_local bool is_thread_to_end = false;
 
@@ -39,7 +39,7 @@ void FiberEntry() {
   } catch (const ThreadEnd&) {
   }
   is_thread_to_end = true;
-  current_fiber = thread_fiber;
+  current_fiber = thread_fiber.get();
   setcontext(&thread_fiber->context);
 }
 
@@ -53,8 +53,10 @@ LPVOID ConvertThreadToFiber(LPVOID argument) {
     SetLastError(ERROR_ALREADY_FIBER);
     return nullptr;
   }
-  thread_fiber = current_fiber = new Fiber{.argument = argument};
-  return thread_fiber;
+  thread_fiber = std::make_unique<Fiber>();
+  thread_fiber->argument = argument;
+  current_fiber = thread_fiber.get();
+  return current_fiber;
 }
 
 BOOL ConvertFiberToThread() {
@@ -62,7 +64,7 @@ BOOL ConvertFiberToThread() {
     SetLastError(ERROR_ALREADY_THREAD);
     return FALSE;
   }
-  delete std::exchange(thread_fiber, nullptr);
+  thread_fiber = nullptr;
   current_fiber = nullptr;
   return TRUE;
 }
@@ -96,5 +98,6 @@ void SwitchToFiber(LPVOID fiber) {
 }
 
 void DeleteFiber(LPVOID fiber) {
+  if (fiber == current_fiber) ExitThread(0);
   delete static_cast<Fiber*>(fiber);
 }

@@ -1,6 +1,7 @@
 #include "thread.h"
 
 #include <errhandlingapi.h>
+#include <fcntl.h>
 #include <immintrin.h>
 #include <unistd.h>
 
@@ -9,7 +10,9 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
+#include <cstdio>
 #include <memory>
+#include <string_view>
 
 #include "mutant.h"
 
@@ -27,6 +30,19 @@ constexpr uint64_t kLongestInterval = 64 * kMillisecond;
 
 // A waiter that is woken at once saves the way through the system.
 constexpr int kSpinsBeforeSleep = 50;
+
+// Whether the thread sleeps in the system just now.
+bool IsBlocked(DWORD thread) {
+  char path[64], text[512];
+  std::snprintf(path, sizeof path, "/proc/self/task/%u/stat", thread);
+  const int file = open(path, O_RDONLY | O_CLOEXEC);
+  if (file < 0) return true;  // gone
+  const ssize_t size = read(file, text, sizeof text);
+  close(file);
+  const std::string_view stat(text, static_cast<size_t>(std::max<ssize_t>(size, 0)));
+  const size_t name_end = stat.rfind(')');  // the state follows behind a blank
+  return name_end < stat.size() - 2 && stat[name_end + 2] != 'R';
+}
 
 struct EndNotifier {
   ~EndNotifier() {
@@ -296,7 +312,13 @@ bool Thread::StandsStill() const {
 
 void Thread::AwaitStandstill() {
   Waitable* const standstill[] = {&standstill_};
-  compat::Wait(standstill, {});
+  // A call into the system may last for ever. The thread stops once the host function that made it
+  // returns.
+  for (int times_blocked = 0; times_blocked < 3;) {
+    const uint64_t deadline = MonotonicNow() + 5 * kMillisecond;
+    if (compat::Wait(standstill, {.deadline = deadline}) != WAIT_TIMEOUT) return;
+    times_blocked = IsBlocked(id()) ? times_blocked + 1 : 0;
+  }
 }
 
 bool Thread::Standstill::IsSignaledFor(const Thread&) const {

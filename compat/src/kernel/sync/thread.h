@@ -58,7 +58,7 @@ class Thread final : public Waitable {
   Suspend();  // the previous count; nothing, with the last error set, on failure
   DWORD Resume();
   void End(DWORD exit_code);
-  // Returns when the thread stands still, or need not any more.
+  // Returns when the thread stands still or is blocked in the system, or need not stop any more.
   void AwaitStandstill();
 
   // Its routine is left: from now on it ends by itself and no request is met.

@@ -181,13 +181,14 @@ TEST(ThreadLocalStorage, SlotsStartEmptyOnEveryThread) {
 TEST(Fibers, SwitchBackAndForthAndEndTheThread) {
   struct Shared {
     LPVOID thread_fiber = nullptr;
+    LPVOID fiber = nullptr;
     std::string trace;
   } shared;
   const auto run = [](LPVOID data) -> DWORD {
     auto& shared = *static_cast<Shared*>(data);
     shared.thread_fiber = ConvertThreadToFiber(nullptr);
     if (ConvertThreadToFiber(nullptr)) return 1;
-    const LPVOID fiber = CreateFiber(
+    shared.fiber = CreateFiber(
         0,
         [](LPVOID data) {
           auto& shared = *static_cast<Shared*>(data);
@@ -197,9 +198,9 @@ TEST(Fibers, SwitchBackAndForthAndEndTheThread) {
         },
         &shared);
     shared.trace += "a";
-    SwitchToFiber(fiber);
+    SwitchToFiber(shared.fiber);
     shared.trace += "c";
-    SwitchToFiber(fiber);  // which returns, and with it the thread ends
+    SwitchToFiber(shared.fiber);  // which returns, and with it the thread ends
     shared.trace += "never";
     return 2;
   };
@@ -209,6 +210,7 @@ TEST(Fibers, SwitchBackAndForthAndEndTheThread) {
   GetExitCodeThread(thread, &exit_code);
   EXPECT_EQ(exit_code, 0u);
   EXPECT_EQ(shared.trace, "abcd");
+  DeleteFiber(shared.fiber);
   CloseHandle(thread);
 }
 

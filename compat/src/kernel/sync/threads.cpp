@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <string_view>
 
+#include "../process/modules.h"
 #include "../text.h"
 #include "affinity.h"
 #include "thread.h"
@@ -22,6 +23,9 @@ namespace {
 
 constexpr size_t kSmallestStack = 1024 * 1024;  // costs address space only
 constexpr size_t kSignalStackSize = 64 * 1024;
+
+// The one function that programs look up, since old systems lack it.
+const BuiltInModule kernel32("kernel32.dll", {{"SetThreadDescription", &SetThreadDescription}});
 
 constinit thread_local bool has_entry_here = false;
 

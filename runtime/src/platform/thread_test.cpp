@@ -1,0 +1,143 @@
+#include <gtest/gtest.h>
+#include <orvane/platform/event.h>
+#include <orvane/platform/fiber.h>
+#include <orvane/platform/thread.h>
+#include <orvane/platform/thread_state.h>
+
+#include <memory>
+#include <string>
+
+namespace orvane::thread {
+namespace {
+
+TEST(Thread, RunsItsRoutineWithAnObjectOfItsOwn) {
+  Thread* current = nullptr;
+  uint32_t id = 0;
+  auto thread = Thread::Create({.stack_size = 4 << 20, .create_suspended = true}, [&] {
+    current = Thread::GetCurrentThread();
+    id = GetCurrentSystemThreadId();
+  });
+  ASSERT_NE(thread, nullptr);
+  EXPECT_EQ(Wait(thread.get(), false, 5), WaitResult::kTimeout);
+  uint32_t previous = 9;
+  EXPECT_TRUE(thread->Resume(&previous));
+  EXPECT_EQ(previous, 1u);
+  EXPECT_EQ(Wait(thread.get(), false), WaitResult::kSuccess);
+  EXPECT_NE(current, nullptr);
+  EXPECT_NE(current, thread.get());
+  EXPECT_EQ(id, thread->GetSystemId());
+
+  EXPECT_TRUE(Thread::GetCurrentThread()->Resume(&previous));  // not suspended
+  EXPECT_EQ(previous, 0u);
+  EXPECT_EQ(Thread::GetCurrentThread(), Thread::GetCurrentThread());
+}
+
+TEST(Thread, EndsFromInsideAndOutsideWithItsObjectsFreed) {
+  const auto token = std::make_shared<int>();
+  auto inside = Thread::Create({}, [token] { Thread::Exit(3); });
+  auto outside = Thread::Create({}, [token] { Sleep(UINT64_MAX); });
+  EXPECT_TRUE(outside->Suspend());
+  EXPECT_TRUE(outside->Terminate(4));
+  for (const auto& thread : {inside.get(), outside.get()}) {
+    EXPECT_EQ(Wait(thread, false, 10'000), WaitResult::kSuccess);
+  }
+  EXPECT_FALSE(outside->Suspend());
+  EXPECT_EQ(token.use_count(), 1);
+}
+
+TEST(Thread, UserCallbacksEndAnAlertableSleep) {
+  int runs = 0;
+  Thread* const thread = Thread::GetCurrentThread();
+  EXPECT_FALSE(AlertableSleep(0));
+  EXPECT_TRUE(thread->QueueUserCallback([&] { runs = runs * 10 + 1; }));
+  EXPECT_TRUE(thread->QueueUserCallback([&] { runs = runs * 10 + 2; }));
+  EXPECT_TRUE(thread->QueueUserCallback({}));
+  EXPECT_TRUE(AlertableSleep(10'000'000));
+  EXPECT_EQ(runs, 12);
+}
+
+TEST(Thread, CallbacksThatNeverRanAreFreed) {
+  const auto token = std::make_shared<int>();
+  auto thread = Thread::Create({}, [] { Sleep(UINT64_MAX); });
+  EXPECT_TRUE(thread->QueueUserCallback([token] {}));
+  thread->Terminate(0);
+  EXPECT_EQ(Wait(thread.get(), false, 10'000), WaitResult::kSuccess);
+  EXPECT_FALSE(thread->QueueUserCallback([token] {}));
+  thread = nullptr;
+  EXPECT_EQ(token.use_count(), 1);
+}
+
+TEST(Thread, IdsNamesAndMasks) {
+  const auto check = [] {
+    const uint32_t id = GetCurrentSystemThreadId();
+    EXPECT_EQ(GetCurrentThreadId(), id);
+    SetCurrentThreadId(5);
+    EXPECT_EQ(GetCurrentThreadId(), 5u);
+    SetCurrentThreadId(kNoThreadIdOverride);
+    EXPECT_EQ(GetCurrentThreadId(), id);
+
+    Thread* const thread = Thread::GetCurrentThread();
+    EXPECT_EQ(thread->name(), "");
+    thread->SetName("GPU Commands (F8000004)");
+    EXPECT_EQ(thread->name(), "GPU Commands (F8000004)");
+    EXPECT_TRUE(thread->SetPriority(1));
+    EXPECT_EQ(thread->GetPriority(), 1);
+
+    const uint64_t mask = thread->GetAffinityMask();
+    EXPECT_NE(mask, 0u);
+    EXPECT_EQ(thread->SetAffinityMask(1), mask);
+    EXPECT_EQ(thread->GetAffinityMask(), 1u);
+    EXPECT_EQ(thread->SetAffinityMask(0), 0u);
+  };
+  const auto thread = Thread::Create({}, check);
+  EXPECT_EQ(Wait(thread.get(), false), WaitResult::kSuccess);
+  EXPECT_GT(LogicalProcessorCount(), 0u);
+}
+
+TEST(Fiber, CurrentFiberFollowsSwitches) {
+  struct Shared {
+    std::unique_ptr<Fiber> thread = Fiber::CreateFromThread();
+    Fiber* inside = nullptr;
+  } shared;
+  EXPECT_EQ(Fiber::GetCurrentFiber(), shared.thread.get());
+  const auto run = [](void* data) {
+    auto& shared = *static_cast<Shared*>(data);
+    shared.inside = Fiber::GetCurrentFiber();
+    shared.thread->SwitchTo();
+  };
+  const auto fiber = Fiber::Create(0, run, &shared);
+  fiber->SwitchTo();
+  EXPECT_EQ(shared.inside, fiber.get());
+  EXPECT_EQ(Fiber::GetCurrentFiber(), shared.thread.get());
+  shared.thread = nullptr;
+  EXPECT_EQ(Fiber::GetCurrentFiber(), nullptr);
+}
+
+TEST(ThreadState, StartsWithClearRegistersButStackAndControlRegion) {
+  const auto state = std::make_unique<ThreadState>(0x80000007, 0x70020000, 0x30001000, nullptr);
+  EXPECT_EQ(state->thread_id(), 0x80000007u);
+  EXPECT_EQ(state->context()->r1, 0x70020000u);
+  EXPECT_EQ(state->context()->r13, 0x30001000u);
+  EXPECT_EQ(reinterpret_cast<uintptr_t>(state->context()) % 64, 0u);
+  state->context()->r1 = state->context()->r13 = 0;
+  const std::string bytes(reinterpret_cast<const char*>(state->context()), sizeof(PPCContext));
+  EXPECT_EQ(bytes, std::string(sizeof(PPCContext), '\0'));
+
+  const ThreadState of_host(ThreadState::kNoThreadId, 0, 0, nullptr);
+  EXPECT_EQ(of_host.thread_id(), GetCurrentSystemThreadId() | 0x80000000);
+}
+
+TEST(ThreadState, OnlyTheCurrentOneIsUnbound) {
+  EXPECT_EQ(ThreadState::Get(), nullptr);
+  EXPECT_EQ(ThreadState::GetThreadId(), 0xFFFFFFFFu);
+  ThreadState first(1, 0, 0, nullptr), second(2, 0, 0, nullptr);
+  ThreadState::Bind(&first);
+  ThreadState::Bind(&second);
+  ThreadState::Unbind(&first);
+  EXPECT_EQ(ThreadState::GetThreadId(), 2u);
+  ThreadState::Unbind(&second);
+  EXPECT_EQ(ThreadState::Get(), nullptr);
+}
+
+}  // namespace
+}  // namespace orvane::thread
