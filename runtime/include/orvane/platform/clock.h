@@ -1,4 +1,4 @@
-// The host's clocks. Any thread may read them.
+// The host's clocks and the guest's, which follow from them. Any thread may read them.
 #pragma once
 
 #include <cstdint>
@@ -18,6 +18,31 @@ class Clock {
   static uint64_t QueryHostSystemTime();
   // By the high-resolution counter; never decreases.
   static uint64_t QueryHostUptimeMillis();
+
+  // The guest's time base. It never decreases and does not begin at 0. Until the frequency is set
+  // it counts as the host does.
+  static uint64_t GuestTickFrequency();
+  static uint64_t GuestTickCount();
+  static uint64_t ReadGuestTimeBase();  // the same, for translated code
+
+  // In units of 100 ns since the start of 1601, UTC.
+  static uint64_t GuestSystemTime();
+  // At most 0xFFFFFFFF, which is reached after 49.7 days.
+  static uint64_t GuestUptimeMillis();
+
+  // For start-up only. The scalar makes the guest's time pass faster or slower than the host's.
+  static void SetGuestTickFrequency(uint64_t ticks_per_second);
+  static void SetGuestTimeScalar(double scalar);
+  static double GuestTimeScalar();
+  // The guest's system time when its tick count was 0.
+  static void SetGuestSystemTimeBase(uint64_t time);
+  // Sets the base so that the guest's system time is the host's now.
+  static void SynchronizeGuestSystemTime();
+
+  // Guest timeouts in host time. Without a limit they stay so.
+  static uint32_t ScaleGuestMillis(uint32_t milliseconds);
+  // Whole seconds may remain in the microseconds.
+  static void ScaleGuestTimeval(int32_t* seconds, int32_t* microseconds);
 };
 
 }  // namespace orvane

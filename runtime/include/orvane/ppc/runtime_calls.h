@@ -1,7 +1,7 @@
 // What translated code calls in the runtime, besides the host functions of the exports.
 #pragma once
 
-#include <orvane/core/clock.h>
+#include <orvane/platform/clock.h>
 #include <orvane/ppc/context.h>
 #include <orvane/system/mmio_handler.h>
 

@@ -1,0 +1,125 @@
+#include <gtest/gtest.h>
+#include <orvane/core/cvar.h>
+#include <orvane/platform/clock.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+ORVANE_CVAR_DECLARE(bool, clock_no_scaling);
+
+namespace orvane {
+namespace {
+
+class GuestClockTest : public ::testing::Test {
+ protected:
+  GuestClockTest() {
+    Clock::SetGuestTickFrequency(50'000'000);
+    Clock::SetGuestTimeScalar(1.0);
+    Clock::SynchronizeGuestSystemTime();
+  }
+  ~GuestClockTest() override {
+    cvars::clock_no_scaling() = false;
+    Clock::SetGuestTimeScalar(1.0);
+  }
+
+  // Guest ticks for each host tick.
+  static double Rate() {
+    const uint64_t host = Clock::HostTickCount();
+    const uint64_t guest = Clock::GuestTickCount();
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return static_cast<double>(Clock::GuestTickCount() - guest) /
+           static_cast<double>(Clock::HostTickCount() - host);
+  }
+};
+
+TEST_F(GuestClockTest, CountsInStepWithTheHost) {
+  const double guest_per_host = 50e6 / static_cast<double>(Clock::HostTickFrequency());
+  const struct {
+    int line;
+    double scalar;
+    double rate;  // one decimal of the scalar, or of its inverse, counts
+  } kCases[] = {{__LINE__, 1.0, 1.0},
+                {__LINE__, 2.0, 2.0},
+                {__LINE__, 1.25, 1.2},
+                {__LINE__, 0.5, 0.5},
+                {__LINE__, 0.3, 10.0 / 33}};
+  for (const auto& c : kCases) {
+    Clock::SetGuestTimeScalar(c.scalar);
+    EXPECT_EQ(Clock::GuestTimeScalar(), c.scalar);
+    EXPECT_NEAR(Rate() / guest_per_host, c.rate, c.rate * 0.02) << "line " << c.line;
+  }
+}
+
+TEST_F(GuestClockTest, StartsWithTheHostsSystemTime) {
+  // Also when the program had been running for long.
+  const uint64_t before = Clock::QueryHostSystemTime();
+  const uint64_t guest = Clock::GuestSystemTime();
+  EXPECT_LE(std::max(guest, before) - std::min(guest, before), 200'000u) << "20 ms";
+
+  Clock::SetGuestSystemTimeBase(0);
+  const uint64_t uptime = Clock::GuestUptimeMillis();
+  EXPECT_NEAR(static_cast<double>(Clock::GuestSystemTime() / 10'000), static_cast<double>(uptime),
+              50);
+}
+
+TEST_F(GuestClockTest, NeverRunsBackwards) {
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([] {
+      uint64_t latest = 0;
+      for (int n = 0; n < 20'000; ++n) {
+        const uint64_t now = Clock::ReadGuestTimeBase();
+        ASSERT_GE(now, latest);
+        latest = now;
+      }
+    });
+  }
+}
+
+TEST_F(GuestClockTest, ScalesTimeouts) {
+  const struct {
+    int line;
+    double scalar;
+    uint32_t milliseconds;
+    uint32_t scaled;
+  } kCases[] = {
+      {__LINE__, 2.0, 0, 0},
+      {__LINE__, 2.0, 0xFFFFFFFF, 0xFFFFFFFF},
+      {__LINE__, 2.0, 0xF0000000, 0xFFFFFFFF},
+      {__LINE__, 2.0, 15, 30},
+      {__LINE__, 0.5, 15, 7},
+      {__LINE__, 1.0, 0xFFFFFFFE, 0xFFFFFFFE},
+  };
+  for (const auto& c : kCases) {
+    Clock::SetGuestTimeScalar(c.scalar);
+    EXPECT_EQ(Clock::ScaleGuestMillis(c.milliseconds), c.scaled) << "line " << c.line;
+  }
+  Clock::SetGuestTimeScalar(2.0);
+  cvars::clock_no_scaling() = true;
+  EXPECT_EQ(Clock::ScaleGuestMillis(15), 15u);
+}
+
+TEST_F(GuestClockTest, ScalesSecondsAndMicroseconds) {
+  const struct {
+    int line;
+    double scalar;
+    int32_t seconds, microseconds;
+    int32_t scaled_seconds, scaled_microseconds;
+  } kCases[] = {
+      {__LINE__, 2.0, 1, 999'999, 2, 1'999'998},
+      {__LINE__, 4.0, 1, 2'000'000'000, 8'004, 0},
+      {__LINE__, 1.0, -1, -5, -1, -5},
+  };
+  for (const auto& c : kCases) {
+    Clock::SetGuestTimeScalar(c.scalar);
+    int32_t seconds = c.seconds, microseconds = c.microseconds;
+    Clock::ScaleGuestTimeval(&seconds, &microseconds);
+    EXPECT_EQ(seconds, c.scaled_seconds) << "line " << c.line;
+    EXPECT_EQ(microseconds, c.scaled_microseconds) << "line " << c.line;
+  }
+}
+
+}  // namespace
+}  // namespace orvane
