@@ -58,9 +58,12 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // The thunks that were allocated in the module: [first, end).
   std::optional<std::pair<uint32_t, uint32_t>> UnregisterModule(std::string_view name);
 
+  // Guest calls from the host, on the calling thread with the registers of thread_state. False when
+  // nothing is registered at the address; the other two then give 0xDEADBABE instead of r3.
   bool Execute(ThreadState* thread_state, uint32_t guest_address);
   uint64_t ExecuteWithArgs(ThreadState* thread_state, uint32_t guest_address,
                            std::span<const uint64_t> arguments);
+  // As an interrupt: in the global critical region. Takes at most five arguments.
   uint64_t ExecuteInCriticalRegion(ThreadState* thread_state, uint32_t guest_address,
                                    std::span<const uint64_t> arguments);
 
@@ -72,11 +75,21 @@ class FunctionDispatcher final : public IModuleRegistrar {
     uint32_t image_size;
     uint32_t next_thunk;
     uint32_t thunk_end;
+
+    uint32_t code_end() const { return code_base + code_size; }
+    // The module's function table lies behind its image.
+    uint32_t table_end() const { return image_base + image_size + (thunk_end - code_base) * 2; }
   };
   struct ModuleInfo {
     uint32_t code_base;
     std::vector<uint32_t> functions;
   };
+
+  // These are called with the mutex held.
+  ModuleTable* FindTable(uint32_t address);
+  ModuleTable* FindCallersTable(uint32_t caller_address);
+  void ForgetFunction(uint32_t guest_address);
+  void ForgetFunctions(const ModuleInfo& module);
 
   memory::Memory* memory_;
   ExportResolver* export_resolver_;

@@ -54,7 +54,7 @@ class Runtime {
   Runtime& operator=(const Runtime&) = delete;
 
   // The runtime that is set up, or null.
-  static Runtime* GetInstance();
+  static Runtime* GetInstance() { return instance_; }
 
   X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
   X_STATUS Setup(RuntimeConfig config);
@@ -86,6 +86,8 @@ class Runtime {
   void set_imgui_drawer(ui::ImGuiDrawer* imgui_drawer) { imgui_drawer_ = imgui_drawer; }
 
  private:
+  static inline constinit Runtime* instance_ = nullptr;
+
   bool SetupVfs();
 
   std::filesystem::path game_data_root_;
