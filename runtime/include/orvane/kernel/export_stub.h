@@ -1,0 +1,42 @@
+// Exports without an implementation: they log their name and return, and the game takes its own
+// first argument for the result. Which there are is in the list of exports; export files define
+// theirs in one line, as XAM_USER_STUBS.
+#pragma once
+
+#include <compat/thread_control.h>
+#include <orvane/kernel/export_registry.h>
+
+#include <cstdint>
+#include <source_location>
+
+namespace orvane::kernel {
+
+void LogStub(const char* host_function_name,
+             const std::source_location& where = std::source_location::current());
+void LogStubReturning(const char* host_function_name, uint32_t result,
+                      const std::source_location& where = std::source_location::current());
+
+}  // namespace orvane::kernel
+
+#define ORVANE_EXPORT_STUB(name)                         \
+  extern "C" void __imp__##name(PPCContext&, uint8_t*) { \
+    ::orvane::kernel::LogStub("__imp__" #name);          \
+    ::compat::StopPoint(__builtin_return_address(0));    \
+  }                                                      \
+  ORVANE_REGISTER_EXPORT(name);
+
+#define ORVANE_EXPORT_STUB_RETURNING(name, result)                 \
+  extern "C" void __imp__##name(PPCContext& ctx, uint8_t*) {       \
+    ::orvane::kernel::LogStubReturning("__imp__" #name, (result)); \
+    ctx.r3 = (result);                                             \
+    ::compat::StopPoint(__builtin_return_address(0));              \
+  }                                                                \
+  ORVANE_REGISTER_EXPORT(name);
+
+// An export that is still to come, or that the system leaves out. Its real host function takes this
+// one's place as soon as any file defines it.
+#define ORVANE_MISSING_EXPORT(name)                                    \
+  extern "C" [[gnu::weak]] void __imp__##name(PPCContext&, uint8_t*) { \
+    ::orvane::kernel::LogStub("__imp__" #name);                        \
+    ::compat::StopPoint(__builtin_return_address(0));                  \
+  }

@@ -1,0 +1,3 @@
+#include <kernel/export_stubs.h>
+
+XAM_NET_STUBS;
