@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <libloaderapi.h>
 #include <objbase.h>
+#include <shellapi.h>
 #include <shellscalingapi.h>
 #include <winerror.h>
 
@@ -207,6 +208,24 @@ TEST(Input, PointerGoesToTheWindowBelowOrTheOneThatCaptures) {
   ReportPointer({301, 150});
   EXPECT_EQ(above.Take(), (std::vector<Seen>{{WM_MOUSEMOVE, 0, Pack(301, 150)}}));
   ReleaseCapture();
+}
+
+TEST(Input, FilesAreDroppedWhereTheyAreWelcome) {
+  Recorder window(WM_DROPFILES, WM_DROPFILES);
+  ReportDrop(window.handle(), {u"/a"});
+  EXPECT_EQ(window.Take().size(), 0u);
+  DragAcceptFiles(window.handle(), TRUE);
+  ReportDrop(window.handle(), {u"/games/x.iso", u"/b"});
+  const std::vector<Seen> seen = window.Take();
+  ASSERT_EQ(seen.size(), 1u);
+  const auto drop = reinterpret_cast<HDROP>(seen[0].wparam);
+  EXPECT_EQ(DragQueryFileW(drop, 0xFFFFFFFF, nullptr, 0), 2u);
+  EXPECT_EQ(DragQueryFileW(drop, 0, nullptr, 0), 12u);
+  WCHAR name[20];
+  EXPECT_EQ(DragQueryFileW(drop, 0, name, 13), 12u);
+  EXPECT_EQ(std::u16string(name), u"/games/x.iso");
+  EXPECT_EQ(DragQueryFileW(drop, 2, name, 20), 0u);
+  DragFinish(drop);
 }
 
 TEST(Monitors, AreOneWithoutADisplay) {
