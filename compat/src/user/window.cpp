@@ -268,7 +268,8 @@ LRESULT DefWindowProcW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) 
       return 0;
     case WM_NCHITTEST: {
       RECT rect;
-      const LONG x = static_cast<SHORT>(lparam), y = static_cast<SHORT>(lparam >> 16);
+      const auto point = static_cast<ULONG_PTR>(lparam);
+      const LONG x = static_cast<SHORT>(LOWORD(point)), y = static_cast<SHORT>(HIWORD(point));
       const bool inside = GetWindowRect(handle, &rect) && x >= rect.left && x < rect.right &&
                           y >= rect.top && y < rect.bottom;
       return inside ? HTCLIENT : HTNOWHERE;
