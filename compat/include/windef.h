@@ -15,6 +15,17 @@ using WPARAM = UINT_PTR;
 using LPARAM = LONG_PTR;
 using LRESULT = LONG_PTR;
 
+// Messages carry two 16-bit values in one parameter.
+constexpr LPARAM MAKELPARAM(LONG low, LONG high) {
+  return static_cast<LPARAM>((static_cast<DWORD>(low) & 0xFFFF) | static_cast<DWORD>(high) << 16);
+}
+constexpr WORD LOWORD(ULONG_PTR value) {
+  return static_cast<WORD>(value);
+}
+constexpr WORD HIWORD(ULONG_PTR value) {
+  return static_cast<WORD>(value >> 16);
+}
+
 struct POINT {
   LONG x;
   LONG y;

@@ -27,6 +27,8 @@ inline constexpr UINT WM_SETICON = 0x0080;
 inline constexpr UINT WM_NCCREATE = 0x0081;
 inline constexpr UINT WM_NCDESTROY = 0x0082;
 inline constexpr UINT WM_NCHITTEST = 0x0084;
+inline constexpr UINT WM_MENUCOMMAND = 0x0126;
+inline constexpr UINT WM_DROPFILES = 0x0233;
 inline constexpr UINT WM_KEYFIRST = 0x0100;
 inline constexpr UINT WM_KEYDOWN = 0x0100;
 inline constexpr UINT WM_KEYUP = 0x0101;
@@ -156,6 +158,55 @@ LONG_PTR SetWindowLongPtrW(HWND window, int index, LONG_PTR value);
 
 BOOL SetWindowTextW(HWND window, LPCWSTR text);
 int GetWindowTextW(HWND window, LPWSTR text, int size);
+
+// Values that others leave with a window, by name.
+BOOL SetPropW(HWND window, LPCWSTR name, HANDLE value);
+HANDLE GetPropW(HWND window, LPCWSTR name);
+
+// Icons. What a desktop shows is the image itself: a PNG, or a bitmap with its header.
+inline constexpr WPARAM ICON_SMALL = 0;
+inline constexpr WPARAM ICON_BIG = 1;
+inline constexpr int GCLP_HICON = -14;
+inline constexpr int GCLP_HICONSM = -34;
+inline constexpr UINT LR_DEFAULTSIZE = 0x40;
+
+// The image that fits the size best of an icon resource, which holds a whole icon file.
+HICON LoadIconW(HINSTANCE instance, LPCWSTR name);
+HICON CreateIconFromResourceEx(const BYTE* image, DWORD size, BOOL is_icon, DWORD version,
+                               int width, int height, UINT flags);
+BOOL DestroyIcon(HICON icon);
+ULONG_PTR GetClassLongPtrW(HWND window, int index);
+
+// Menus. No display shows them yet; programs can build them and hear of choices (WM_MENUCOMMAND).
+inline constexpr UINT MF_STRING = 0;
+inline constexpr UINT MF_ENABLED = 0;
+inline constexpr UINT MF_GRAYED = 0x1;
+inline constexpr UINT MF_POPUP = 0x10;
+inline constexpr UINT MF_BYPOSITION = 0x400;
+inline constexpr UINT MF_SEPARATOR = 0x800;
+inline constexpr DWORD MIM_MENUDATA = 0x8;
+inline constexpr DWORD MIM_STYLE = 0x10;
+inline constexpr DWORD MNS_NOTIFYBYPOS = 0x08000000;
+
+struct MENUINFO {
+  DWORD cbSize;
+  DWORD fMask;
+  DWORD dwStyle;
+  UINT cyMax;
+  HBRUSH hbrBack;
+  DWORD dwContextHelpID;
+  ULONG_PTR dwMenuData;
+};
+
+HMENU CreateMenu();
+HMENU CreatePopupMenu();
+BOOL DestroyMenu(HMENU menu);  // and its submenus
+BOOL SetMenuInfo(HMENU menu, const MENUINFO* information);
+BOOL GetMenuInfo(HMENU menu, MENUINFO* information);
+BOOL AppendMenuW(HMENU menu, UINT flags, UINT_PTR item, LPCWSTR text);
+BOOL EnableMenuItem(HMENU menu, UINT item, UINT flags);  // the state before, or -1
+BOOL SetMenu(HWND window, HMENU menu);
+BOOL DrawMenuBar(HWND window);
 
 // Place and visibility. Coordinates are physical pixels.
 inline constexpr int SW_HIDE = 0;

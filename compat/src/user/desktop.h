@@ -37,6 +37,9 @@ struct Window {
   std::u16string text;
   LONG_PTR user_data = 0;
   HICON icons[2] = {};  // small, big
+  HMENU menu = nullptr;
+  std::map<std::u16string, HANDLE> properties;
+  bool accepts_files = false;
   bool needs_paint = false;
   bool knows_its_place = false;  // the first time it is shown it is told in any case
   bool is_being_destroyed = false;

@@ -14,7 +14,7 @@ namespace compat {
 namespace {
 
 LPARAM PackPoint(POINT point) {
-  return static_cast<LPARAM>((point.x & 0xFFFF) | static_cast<DWORD>(point.y) << 16);
+  return MAKELPARAM(point.x, point.y);
 }
 
 void PostInput(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
@@ -78,14 +78,14 @@ void ReportPointer(POINT position) {
 
 void ReportButton(UINT message, int x_button) {
   const Target target = PointerTarget();
-  PostInput(target.window, message, static_cast<WPARAM>(x_button) << 16,
+  PostInput(target.window, message, static_cast<WPARAM>(MAKELPARAM(0, x_button)),
             PackPoint(target.position));
 }
 
 void ReportWheel(int distance) {
   POINT position;
   GetCursorPos(&position);
-  PostInput(PointerTarget().window, WM_MOUSEWHEEL, static_cast<WPARAM>(distance & 0xFFFF) << 16,
+  PostInput(PointerTarget().window, WM_MOUSEWHEEL, static_cast<WPARAM>(MAKELPARAM(0, distance)),
             PackPoint(position));
 }
 

@@ -4,7 +4,9 @@
 
 #include <winuser.h>
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace compat {
 
@@ -20,6 +22,8 @@ void ReportPointer(POINT position);
 // A button's message; the number of an X button.
 void ReportButton(UINT message, int x_button = 0);
 void ReportWheel(int distance);  // 120 per notch, away from the user
+// Files let go over the window, if it takes any.
+void ReportDrop(HWND window, std::vector<std::u16string> files);
 
 // The desktop, not the program, moved, resized or activated a window, or was asked to close it.
 void ReportBounds(HWND window, const RECT& bounds);

@@ -147,7 +147,7 @@ std::optional<MSG> MessageQueue::Next(const Filter& filter, bool remove) {
   if (!next) return std::nullopt;
   const MSG& message = next->message;
   if (next->from == From::kUser && remove && IsMouseMessage(message.message) && !GetCapture()) {
-    const LPARAM what = HTCLIENT | static_cast<LPARAM>(message.message) << 16;
+    const LPARAM what = MAKELPARAM(HTCLIENT, static_cast<LONG>(message.message));
     CallProcedure(message.hwnd, WM_SETCURSOR, reinterpret_cast<WPARAM>(message.hwnd), what);
   }
   return message;

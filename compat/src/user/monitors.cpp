@@ -1,4 +1,5 @@
 // Monitors, their scaling, and message boxes: what the display itself answers.
+#include <dwmapi.h>
 #include <errhandlingapi.h>
 #include <shellscalingapi.h>
 #include <winerror.h>
@@ -107,4 +108,8 @@ HRESULT GetDpiForMonitor(HMONITOR handle, MONITOR_DPI_TYPE, UINT* dpi_x, UINT* d
 
 int MessageBoxW(HWND, LPCWSTR text, LPCWSTR caption, UINT type) {
   return compat::display().ShowMessageBox(text ? text : u"", caption ? caption : u"", type);
+}
+
+HRESULT DwmSetWindowAttribute(HWND, DWORD, LPCVOID, DWORD) {
+  return DWM_E_COMPOSITIONDISABLED;
 }

@@ -12,10 +12,6 @@
 namespace compat {
 namespace {
 
-constexpr LPARAM Pack(LONG low, LONG high) {
-  return static_cast<LPARAM>((low & 0xFFFF) | static_cast<DWORD>(high) << 16);
-}
-
 LONG WidthOf(const RECT& rect) {
   return rect.right - rect.left;
 }
@@ -62,8 +58,8 @@ void Announce(HWND handle, const Before& before) {
     }
   }
   ShowOnDisplay(handle);
-  if (resized) SendMessageW(handle, WM_SIZE, kind, Pack(size.cx, size.cy));
-  if (moved) SendMessageW(handle, WM_MOVE, 0, Pack(bounds.left, bounds.top));
+  if (resized) SendMessageW(handle, WM_SIZE, kind, MAKELPARAM(size.cx, size.cy));
+  if (moved) SendMessageW(handle, WM_MOVE, 0, MAKELPARAM(bounds.left, bounds.top));
 }
 
 void SetState(Window& window, DWORD state, const RECT& work_area) {

@@ -225,6 +225,34 @@ int GetWindowTextW(HWND handle, LPWSTR text, int size) {
   return static_cast<int>(length);
 }
 
+BOOL SetPropW(HWND handle, LPCWSTR name, HANDLE value) {
+  compat::LockedWindow window(handle);
+  if (window) window->properties[name] = value;
+  return static_cast<bool>(window);
+}
+
+HANDLE GetPropW(HWND handle, LPCWSTR name) {
+  compat::LockedWindow window(handle);
+  if (!window) return nullptr;
+  const auto property = window->properties.find(name);
+  return property != window->properties.end() ? property->second : nullptr;
+}
+
+ULONG_PTR GetClassLongPtrW(HWND handle, int index) {
+  compat::LockedWindow window(handle);
+  if (!window) return 0;
+  const WNDCLASSEXW& description = window->window_class->description;
+  switch (index) {
+    case GCLP_HICON:
+      return reinterpret_cast<ULONG_PTR>(description.hIcon);
+    case GCLP_HICONSM:
+      return reinterpret_cast<ULONG_PTR>(description.hIconSm);
+    default:
+      SetLastError(ERROR_INVALID_INDEX);
+      return 0;
+  }
+}
+
 LRESULT DefWindowProcW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
   switch (message) {
     case WM_NCCREATE:
@@ -240,7 +268,8 @@ LRESULT DefWindowProcW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) 
       return 0;
     case WM_NCHITTEST: {
       RECT rect;
-      const LONG x = static_cast<SHORT>(lparam), y = static_cast<SHORT>(lparam >> 16);
+      const auto point = static_cast<ULONG_PTR>(lparam);
+      const LONG x = static_cast<SHORT>(LOWORD(point)), y = static_cast<SHORT>(HIWORD(point));
       const bool inside = GetWindowRect(handle, &rect) && x >= rect.left && x < rect.right &&
                           y >= rect.top && y < rect.bottom;
       return inside ? HTCLIENT : HTNOWHERE;

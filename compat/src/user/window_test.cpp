@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <libloaderapi.h>
 #include <objbase.h>
+#include <shellapi.h>
 #include <shellscalingapi.h>
 #include <winerror.h>
 
@@ -70,10 +71,6 @@ class Recorder {
   HWND handle_;
 };
 
-LPARAM Pack(int low, int high) {
-  return static_cast<LPARAM>((low & 0xFFFF) | static_cast<DWORD>(high) << 16);
-}
-
 bool operator==(const RECT& a, const RECT& b) {
   return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;
 }
@@ -81,7 +78,7 @@ bool operator==(const RECT& a, const RECT& b) {
 TEST(Window, ProcedureMayRefuseCreation) {
   static UINT refused;
   static std::vector<UINT> seen;
-  const WNDCLASSEXW description{
+  static const WNDCLASSEXW description{
       .cbSize = sizeof description,
       .lpfnWndProc = [](HWND window, UINT message, WPARAM wparam, LPARAM lparam) -> LRESULT {
         seen.push_back(message);
@@ -89,7 +86,8 @@ TEST(Window, ProcedureMayRefuseCreation) {
         return DefWindowProcW(window, message, wparam, lparam);
       },
       .lpszClassName = u"RefusingWindow"};
-  ASSERT_TRUE(RegisterClassExW(&description));
+  static const ATOM registered = RegisterClassExW(&description);
+  ASSERT_TRUE(registered);
   EXPECT_FALSE(RegisterClassExW(&description));
   EXPECT_EQ(GetLastError(), ERROR_CLASS_ALREADY_EXISTS);
 
@@ -118,14 +116,14 @@ TEST(Window, TellsItsPlaceWhenFirstShownAndOnEveryChange) {
   Recorder window(WM_MOVE, WM_SIZE);
   EXPECT_EQ(window.Take(), std::vector<Seen>{});
   EXPECT_FALSE(ShowWindow(window.handle(), SW_SHOWNORMAL));
-  EXPECT_EQ(window.Take(), (std::vector<Seen>{{WM_SIZE, SIZE_RESTORED, Pack(640, 480)},
-                                              {WM_MOVE, 0, Pack(100, 50)}}));
+  EXPECT_EQ(window.Take(), (std::vector<Seen>{{WM_SIZE, SIZE_RESTORED, MAKELPARAM(640, 480)},
+                                              {WM_MOVE, 0, MAKELPARAM(100, 50)}}));
   EXPECT_TRUE(ShowWindow(window.handle(), SW_SHOW));
   EXPECT_EQ(window.Take(), std::vector<Seen>{});
   SetWindowPos(window.handle(), HWND_TOP, -5, 7, 1, 1, SWP_NOSIZE);
-  EXPECT_EQ(window.Take(), (std::vector<Seen>{{WM_MOVE, 0, Pack(-5, 7)}}));
+  EXPECT_EQ(window.Take(), (std::vector<Seen>{{WM_MOVE, 0, MAKELPARAM(-5, 7)}}));
   SetWindowPos(window.handle(), HWND_TOP, 0, 0, 800, 600, SWP_NOMOVE);
-  EXPECT_EQ(window.Take(), (std::vector<Seen>{{WM_SIZE, SIZE_RESTORED, Pack(800, 600)}}));
+  EXPECT_EQ(window.Take(), (std::vector<Seen>{{WM_SIZE, SIZE_RESTORED, MAKELPARAM(800, 600)}}));
   EXPECT_TRUE(window.ClientRect() == (RECT{0, 0, 800, 600}));
 }
 
@@ -139,7 +137,7 @@ TEST(Window, ComesBackToItsPlacement) {
 
   ShowWindow(window.handle(), SW_SHOWMAXIMIZED);
   EXPECT_TRUE(window.ClientRect() == (RECT{0, 0, 1920, 1080}));
-  EXPECT_EQ(window.Take().back(), (Seen{WM_SIZE, SIZE_MAXIMIZED, Pack(1920, 1080)}));
+  EXPECT_EQ(window.Take().back(), (Seen{WM_SIZE, SIZE_MAXIMIZED, MAKELPARAM(1920, 1080)}));
   ShowWindow(window.handle(), SW_MINIMIZE);
   EXPECT_TRUE(window.ClientRect() == RECT{});
   EXPECT_TRUE(SetWindowPlacement(window.handle(), &saved));
@@ -197,16 +195,34 @@ TEST(Input, PointerGoesToTheWindowBelowOrTheOneThatCaptures) {
   ReportPointer({150, 150});
   ReportButton(WM_XBUTTONDOWN, XBUTTON2);
   ReportWheel(-120);
-  EXPECT_EQ(above.Take(), (std::vector<Seen>{{WM_MOUSEMOVE, 0, Pack(150, 150)},
-                                             {WM_XBUTTONDOWN, 0x20000, Pack(150, 150)},
-                                             {WM_MOUSEWHEEL, 0xFF880000, Pack(150, 150)}}));
+  EXPECT_EQ(above.Take(), (std::vector<Seen>{{WM_MOUSEMOVE, 0, MAKELPARAM(150, 150)},
+                                             {WM_XBUTTONDOWN, 0x20000, MAKELPARAM(150, 150)},
+                                             {WM_MOUSEWHEEL, 0xFF880000, MAKELPARAM(150, 150)}}));
   EXPECT_EQ(SetCursor(nullptr), LoadCursorW(nullptr, IDC_ARROW)) << "the class's cursor";
   ReportPointer({300, 150});
-  EXPECT_EQ(below.Take(), (std::vector<Seen>{{WM_MOUSEMOVE, 0, Pack(200, 100)}}));
+  EXPECT_EQ(below.Take(), (std::vector<Seen>{{WM_MOUSEMOVE, 0, MAKELPARAM(200, 100)}}));
   SetCapture(above.handle());
   ReportPointer({301, 150});
-  EXPECT_EQ(above.Take(), (std::vector<Seen>{{WM_MOUSEMOVE, 0, Pack(301, 150)}}));
+  EXPECT_EQ(above.Take(), (std::vector<Seen>{{WM_MOUSEMOVE, 0, MAKELPARAM(301, 150)}}));
   ReleaseCapture();
+}
+
+TEST(Input, FilesAreDroppedWhereTheyAreWelcome) {
+  Recorder window(WM_DROPFILES, WM_DROPFILES);
+  ReportDrop(window.handle(), {u"/a"});
+  EXPECT_EQ(window.Take().size(), 0u);
+  DragAcceptFiles(window.handle(), TRUE);
+  ReportDrop(window.handle(), {u"/games/x.iso", u"/b"});
+  const std::vector<Seen> seen = window.Take();
+  ASSERT_EQ(seen.size(), 1u);
+  const auto drop = reinterpret_cast<HDROP>(seen[0].wparam);
+  EXPECT_EQ(DragQueryFileW(drop, 0xFFFFFFFF, nullptr, 0), 2u);
+  EXPECT_EQ(DragQueryFileW(drop, 0, nullptr, 0), 12u);
+  WCHAR name[20];
+  EXPECT_EQ(DragQueryFileW(drop, 0, name, 13), 12u);
+  EXPECT_EQ(std::u16string(name), u"/games/x.iso");
+  EXPECT_EQ(DragQueryFileW(drop, 2, name, 20), 0u);
+  DragFinish(drop);
 }
 
 TEST(Monitors, AreOneWithoutADisplay) {

@@ -1,25 +1,18 @@
 #include <orvane/platform/fence.h>
-#include <windows.h>
 
 namespace orvane::thread {
-
-Fence::Fence() : event_(CreateEventA(nullptr, TRUE, FALSE, nullptr)) {}
-
-Fence::~Fence() {
-  CloseHandle(event_);
-}
 
 void Fence::Signal() {
   std::lock_guard guard(lock_);
   is_signaled_ = true;
-  SetEvent(event_);
+  event_->Set();
 }
 
 void Fence::Leave() {
   std::lock_guard guard(lock_);
   if (--waiter_count_ != 0 || !is_signaled_) return;
   is_signaled_ = false;
-  ResetEvent(event_);
+  event_->Reset();
 }
 
 void Fence::Wait() {
@@ -31,7 +24,7 @@ void Fence::Wait() {
     ~Waiter() { fence.Leave(); }
     Fence& fence;
   } waiter{*this};
-  WaitForSingleObject(event_, INFINITE);
+  thread::Wait(event_.get(), false);
 }
 
 }  // namespace orvane::thread

@@ -12,10 +12,11 @@ namespace {
 
 class WindowedAppContextTest : public testing::Test {
  protected:
-  void SetUp() override { ASSERT_TRUE(context_.Initialize()); }
-  void TearDown() override {
+  void SetUp() override {
     MSG message;
-    while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE)) DispatchMessageW(&message);
+    while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE)) {  // left by the context before
+    }
+    ASSERT_TRUE(context_.Initialize());
   }
 
   Win32WindowedAppContext context_{GetModuleHandleW(nullptr), SW_SHOWDEFAULT};

@@ -20,10 +20,8 @@ uint64_t UnitsOf(clockid_t clock) {
 // High-resolution timers are always on here, so every resolution that exists is in force.
 constexpr UINT kFinestPeriodMs = 1;
 
-const compat::BuiltInModule winmm("winmm.dll", {
-                                                   {"timeBeginPeriod", &timeBeginPeriod},
-                                                   {"timeEndPeriod", &timeEndPeriod},
-                                               });
+const compat::BuiltInModule winmm("winmm.dll", {{"timeBeginPeriod", &timeBeginPeriod},
+                                                {"timeEndPeriod", &timeEndPeriod}});
 
 }  // namespace
 

@@ -78,6 +78,16 @@ TEST(MemoryBlocks, CountLocksAndKnowTheirSize) {
   EXPECT_EQ(GlobalAlloc(0, ~SIZE_T{0} - 4), nullptr);
 }
 
+TEST(Atoms, LastAsLongAsSomebodyWantsThem) {
+  const ATOM atom = GlobalAddAtomW(u"AtomTest");
+  EXPECT_GE(atom, 0xC000);
+  EXPECT_EQ(GlobalAddAtomW(u"ATOMTEST"), atom);
+  EXPECT_NE(GlobalAddAtomW(u"AtomTest2"), atom);
+  EXPECT_EQ(GlobalDeleteAtom(atom), 0);
+  EXPECT_EQ(GlobalDeleteAtom(atom), 0);
+  EXPECT_EQ(GlobalDeleteAtom(atom), atom);
+}
+
 TEST(MessageText, ComesInABufferOfItsOwn) {
   char* text = nullptr;
   constexpr DWORD kFlags =

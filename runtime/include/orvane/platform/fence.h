@@ -2,18 +2,16 @@
 // first who comes later; after the last has left, the fence can be used again.
 #pragma once
 
+#include <orvane/platform/event.h>
+
 #include <cstdint>
+#include <memory>
 #include <mutex>
 
 namespace orvane::thread {
 
 class Fence {
  public:
-  Fence();
-  ~Fence();
-  Fence(const Fence&) = delete;
-  Fence& operator=(const Fence&) = delete;
-
   void Signal();
   // A guest thread may be ended in here.
   void Wait();
@@ -22,7 +20,7 @@ class Fence {
   void Leave();
 
   std::mutex lock_;
-  void* event_;
+  const std::unique_ptr<Event> event_ = Event::CreateManualResetEvent(false);
   bool is_signaled_ = false;
   uint32_t waiter_count_ = 0;
 };
