@@ -15,8 +15,10 @@ namespace compat {
 
 // The code in [begin, end) may be left at any instruction: it has unwind tables for all of them
 // (-fnon-call-exceptions, -fasynchronous-unwind-tables), no destructors and no noexcept functions.
-// For good; at most 64 ranges.
+// At most 64 ranges at a time; in code beyond them only waits stop a thread.
 void RegisterStoppableCode(const void* begin, const void* end);
+// Before the code is unloaded.
+void UnregisterStoppableCode(const void* begin);
 
 // Asked on a thread before it stops. While the answer is false, as in translated code that has
 // disabled interrupts, the thread goes on. One for the process.

@@ -5,6 +5,7 @@
 #include <ucontext.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <exception>
@@ -25,21 +26,22 @@ constexpr bool kSignalsAreExact = false;
 constexpr bool kSignalsAreExact = true;
 #endif
 
+// Read in signal handlers. A slot whose end is 0 is free.
 struct CodeRange {
-  uintptr_t begin, end;
+  std::atomic<uintptr_t> begin{0};
+  std::atomic<uintptr_t> end{0};
 };
-constinit std::array<CodeRange, 64> ranges;  // read in signal handlers
-constinit std::atomic<size_t> range_count{0};
+constinit std::array<CodeRange, 64> ranges;
+constinit std::atomic<bool> has_ranges{false};  // or had some
+std::mutex ranges_mutex;                        // for changes
 
 constinit std::atomic<bool (*)()> stop_condition{nullptr};
 constinit thread_local int deferrals = 0;
 
 bool IsStoppableCode(uintptr_t address) {
-  const size_t count = range_count.load(std::memory_order_acquire);
-  for (size_t i = 0; i < count; ++i) {
-    if (address >= ranges[i].begin && address < ranges[i].end) return true;
-  }
-  return false;
+  return std::ranges::any_of(ranges, [&](const CodeRange& range) {
+    return address < range.end && address >= range.begin;
+  });
 }
 
 void StopHere() {
@@ -60,19 +62,25 @@ void OnInterrupt(int, siginfo_t*, void* context) {
 }  // namespace
 
 void RegisterStoppableCode(const void* begin, const void* end) {
-  static std::mutex mutex;
-  std::lock_guard guard(mutex);
-  const size_t count = range_count.load(std::memory_order_relaxed);
-  if (count == ranges.size()) return;
-  if (count == 0 && kSignalsAreExact) {
-    Alarm::StartClock();
-    struct sigaction action = {};
-    action.sa_sigaction = OnInterrupt;
-    action.sa_flags = SA_SIGINFO | SA_RESTART | SA_NODEFER;
-    sigaction(kInterruptSignal, &action, nullptr);
+  std::lock_guard guard(ranges_mutex);
+  const auto slot = std::ranges::find(ranges, 0u, [](auto& range) { return range.end.load(); });
+  if (slot == ranges.end()) return;
+  slot->begin = reinterpret_cast<uintptr_t>(begin);
+  slot->end = reinterpret_cast<uintptr_t>(end);
+  if (!kSignalsAreExact || has_ranges) return;
+  Alarm::StartClock();
+  struct sigaction action = {};
+  action.sa_sigaction = OnInterrupt;
+  action.sa_flags = SA_SIGINFO | SA_RESTART | SA_NODEFER;
+  sigaction(kInterruptSignal, &action, nullptr);
+  has_ranges = true;
+}
+
+void UnregisterStoppableCode(const void* begin) {
+  std::lock_guard guard(ranges_mutex);
+  for (CodeRange& range : ranges) {
+    if (range.begin == reinterpret_cast<uintptr_t>(begin)) range.end = 0;
   }
-  ranges[count] = {reinterpret_cast<uintptr_t>(begin), reinterpret_cast<uintptr_t>(end)};
-  range_count.store(count + 1, std::memory_order_release);
 }
 
 void SetStopCondition(bool (*may_stop)()) {
@@ -97,7 +105,7 @@ bool MayStopHere() {
 }
 
 bool HasStoppableCode() {
-  return kSignalsAreExact && range_count.load(std::memory_order_relaxed) > 0;
+  return has_ranges.load(std::memory_order_relaxed);
 }
 
 void InterruptThread(DWORD id) {

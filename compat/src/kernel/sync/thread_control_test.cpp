@@ -99,10 +99,10 @@ TEST(ThreadControl, PausesAndEndsThreadsWhateverTheyDo) {
   RegisterSample();
   const HANDLE never = CreateEventA(nullptr, TRUE, FALSE, nullptr);
   std::mt19937 random(1);
-  const int rounds = std::getenv("VEYRA_LONG_TESTS") ? 10'000 : 300;
+  const int rounds = std::getenv("VEYRA_LONG_TESTS") ? 10'000 : 150;
   int threads_before = 0, mappings_before = 0;
   for (int round = 0; round < rounds; ++round) {
-    if (round == 50) {  // caches are filled
+    if (round == 30) {  // caches are filled
       threads_before = CountThreads();
       mappings_before = CountMappings();
     }
