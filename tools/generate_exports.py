@@ -54,7 +54,8 @@ def missing(rows):
 
 
 def imports(rows):
-    yield "// The host functions that stand for a game's import thunks. For translated units."
+    yield "// The host functions that stand for a game's import thunks. Translated units include it first:"
+    yield "// functions that they declare themselves then mean these."
     yield "#pragma once\n"
     yield "#include <orvane/ppc/context.h>\n"
     yield 'extern "C" {'

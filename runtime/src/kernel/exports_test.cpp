@@ -3,6 +3,7 @@
 #include <orvane/core/log.h>
 #include <orvane/kernel/export_registry.h>
 #include <orvane/kernel/export_tables.h>
+#include <orvane/kernel/imports.h>
 
 #include <cstring>
 #include <fstream>
@@ -88,6 +89,15 @@ TEST(ExportRegistry, HasEveryNameOnce) {
     if (row.kind != "variable") names.erase("__imp__" + row.name);
   }
   EXPECT_THAT(names, ::testing::IsEmpty()) << "of no export";
+}
+
+TEST(Imports, FindTheBodyWhenThereIsOne) {
+  PPCContext ctx{};
+  ctx.r3 = 5;
+  __imp__DumpGetRawDumpInfo(ctx, nullptr);  // has none
+  EXPECT_EQ(ctx.r3, 5u);
+  __imp__DumpWriteDump(ctx, nullptr);
+  EXPECT_EQ(ctx.r3, 6u);
 }
 
 class ExportBindingTest : public testing::GuestCodeTest {};

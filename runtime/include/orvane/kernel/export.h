@@ -8,7 +8,8 @@
 //
 // Arguments are u32 or narrower, u64 or a MappedPtr. A result reaches the game in 64 bits: unsigned
 // types with zeros above them, signed ones with their sign. Without a result the register keeps the
-// first argument.
+// first argument. An export that no signature describes, as those that format text, is written as
+// its host function: extern "C" void __imp__DbgPrint(PPCContext& ctx, uint8_t* base).
 #pragma once
 
 #include <compat/thread_control.h>
