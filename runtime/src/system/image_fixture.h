@@ -2,19 +2,18 @@
 // to see that nothing stays behind.
 #pragma once
 
-#include <gtest/gtest.h>
 #include <image_builder/image.h>
 #include <orvane/system/export_resolver.h>
 #include <orvane/system/function_dispatcher.h>
-#include <orvane/system/memory.h>
 
 #include <algorithm>
-#include <memory>
 #include <span>
+
+#include "testing/guest_memory_test.h"
 
 namespace orvane::runtime {
 
-class ImageFixture : public testing::Test {
+class ImageFixture : public memory::GuestMemoryTest {
  protected:
   // A program with one of everything. Its 6 pages end before the function table.
   static image_builder::Image SampleImage(uint32_t base = kSmallPageBase) {
@@ -40,14 +39,12 @@ class ImageFixture : public testing::Test {
   }
 
   static void SetUpTestSuite() {
-    memory_ = std::make_unique<memory::Memory>();
-    ASSERT_TRUE(memory_->Initialize());
+    ASSERT_NO_FATAL_FAILURE(GuestMemoryTest::SetUpTestSuite());
     // One table behind a program of up to 0x60000 bytes at either base.
     ASSERT_TRUE(memory_->InitializeFunctionTable(kLargePageBase + 0x10000, 0x1000, kLargePageBase,
                                                  kRoomForImage));
     std::ranges::fill(FunctionTable(), 0x5C);
   }
-  static void TearDownTestSuite() { memory_.reset(); }
 
   void SetUp() override { free_pages_ = FreePages(); }
   void TearDown() override { EXPECT_TRUE(IsUntouched()); }
@@ -70,7 +67,6 @@ class ImageFixture : public testing::Test {
   static constexpr uint32_t kSmallPageBase = 0x92000000;
   static constexpr uint32_t kRoomForImage = 0x60000;
 
-  static inline std::unique_ptr<memory::Memory> memory_;
   ExportResolver resolver_;
   FunctionDispatcher dispatcher_{memory_.get(), &resolver_};
 

@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t kOtherView = 0x10000000;  // between an address and its twin in the other heap
 
-// Guest memory starts with a block of its own in the first image heap, which an image may replace.
+// Guest memory starts with a block of its own in the first image heap, which gives way to images.
 bool IsStartBlock(const memory::HeapRegionInfo& region) {
   return region.allocation_base == 0x80000000 && region.allocation_size == 0x40000;
 }
@@ -25,6 +25,21 @@ bool IsFree(memory::BaseHeap& heap, uint32_t address, uint64_t size) {
   return true;
 }
 
+// Reserving first refuses pages that are taken; a commit alone would not.
+bool AllocateFreePages(memory::BaseHeap& heap, uint32_t address, uint32_t size) {
+  memory::HeapRegionInfo region;
+  if (heap.QueryRegionInfo(address, &region) && IsStartBlock(region)) {
+    heap.Release(region.allocation_base);
+  }
+  const auto allocate = [&](memory::MemoryAllocation type) {
+    return heap.AllocFixed(address, size, 0, type, memory::MemoryProtect::kReadWrite);
+  };
+  if (!allocate(memory::MemoryAllocation::kReserve)) return false;
+  if (allocate(memory::MemoryAllocation::kCommit)) return true;
+  heap.Release(address);
+  return false;
+}
+
 }  // namespace
 
 bool ImageMemory::Allocate(uint32_t address, uint64_t size) {
@@ -37,14 +52,10 @@ bool ImageMemory::Allocate(uint32_t address, uint64_t size) {
 
   static std::mutex placement;  // two libraries may load at once
   std::lock_guard guard(placement);
-  const uint32_t twin = address ^ kOtherView;
-  if (!IsFree(*heap, address, size) || !IsFree(*memory_->HeapForAddress(twin), twin, size) ||
-      memory_->TouchesFunctionTable(address, size)) {
-    return false;
-  }
   const auto length = static_cast<uint32_t>(size);
-  if (!heap->AllocFixed(address, length, 0, memory::MemoryAllocation::kReserveCommit,
-                        memory::MemoryProtect::kReadWrite)) {
+  const uint32_t twin = address ^ kOtherView;
+  if (!IsFree(*memory_->HeapForAddress(twin), twin, size) ||
+      memory_->TouchesFunctionTable(address, size) || !AllocateFreePages(*heap, address, length)) {
     return false;
   }
   memory_->ZeroGuest(address, length);
