@@ -380,7 +380,7 @@ TEST_F(MirrorTest, NeverKeepsAnOldCopyWhenTheHostRunsOutOfMappings) {
   constexpr uint32_t kSize = kPages / 6 * kPage;
   for (uint32_t i = 0; i < 6; ++i) {
     const uint32_t start = 0xE0000000 + (kFirst - 1) * kPage + i * kSize;
-    writers.push_back(std::make_unique<Writer>(memory_.get(), start, kSize, kSize, i + 1, 5000));
+    writers.push_back(std::make_unique<Writer>(memory_.get(), start, kSize, kSize, i + 1, 300000));
   }
   uint32_t step = 0;
   const auto copy_every_other = [&] { mirror.Copy(kFirst + 2 * step++ % kPages, 1); };
