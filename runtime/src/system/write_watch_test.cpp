@@ -335,14 +335,17 @@ class Writer {
 
 using MirrorTest = GuestMemoryTest;
 
-// Six threads write while the copier runs its steps.
+// Six threads share the writers and let them write while the copier runs its steps.
 void RunWriters(std::vector<std::unique_ptr<Writer>>& writers, int steps,
                 const std::function<void()>& copier_step) {
+  constexpr size_t kThreads = 6;
   std::atomic<bool> done = false;
   std::vector<std::thread> threads;
-  for (const auto& writer : writers) {
-    threads.emplace_back([&] {
-      while (!done) writer->Step();
+  for (size_t thread = 0; thread < kThreads; ++thread) {
+    threads.emplace_back([&, thread] {
+      for (size_t i = thread; !done; i = i + kThreads < writers.size() ? i + kThreads : thread) {
+        writers[i]->Step();
+      }
     });
   }
   for (int step = 0; step < steps; ++step) copier_step();
@@ -377,10 +380,11 @@ TEST_F(MirrorTest, NeverKeepsAnOldCopyWhenTheHostRunsOutOfMappings) {
   Mirror mirror(memory_.get());
   std::vector<std::unique_ptr<Writer>> writers;
   constexpr uint32_t kFirst = 0x1000, kPages = 0x1D400;  // all that is free in physical memory
-  constexpr uint32_t kSize = kPages / 6 * kPage;
-  for (uint32_t i = 0; i < 6; ++i) {
+  constexpr uint32_t kBlocks = 64, kSize = kPages / kBlocks * kPage;
+  for (uint32_t i = 0; i < kBlocks; ++i) {
     const uint32_t start = 0xE0000000 + (kFirst - 1) * kPage + i * kSize;
-    writers.push_back(std::make_unique<Writer>(memory_.get(), start, kSize, kSize, i + 1, 300000));
+    writers.push_back(
+        std::make_unique<Writer>(memory_.get(), start, kSize, kSize, i + 1, 1'000'000));
   }
   uint32_t step = 0;
   const auto copy_every_other = [&] { mirror.Copy(kFirst + 2 * step++ % kPages, 1); };
