@@ -6,16 +6,18 @@
 namespace orvane::runtime {
 namespace {
 
-// How many bytes of address follow the ModRM byte; negative for operands that no access to guest
-// memory has.
-int AddressLength(uint8_t mod_rm, uint8_t sib) {
-  const int mode = mod_rm >> 6;
-  const int operand = mod_rm & 7;
-  const bool has_sib = mode != 3 && operand == 4;
-  if (mode == 0 && operand == 5) return -1;                  // relative to the instruction
-  if (mode == 0 && has_sib && (sib & 7) == 5) return 1 + 4;  // an index and a displacement alone
+// How many bytes the operand in memory takes, from the ModRM byte on. 0 for operands that no access
+// to guest memory has.
+int OperandLength(const uint8_t* mod_rm) {
+  const int mode = *mod_rm >> 6;
+  const int operand = *mod_rm & 7;
   constexpr int kDisplacement[] = {0, 1, 4, 0};
-  return kDisplacement[mode] + has_sib;
+  if (mode == 3 || operand != 4) {
+    const bool is_relative = mode == 0 && operand == 5;  // to the instruction
+    return is_relative ? 0 : 1 + kDisplacement[mode];
+  }
+  const bool has_no_base = mode == 0 && (mod_rm[1] & 7) == 5;  // a displacement stands in for it
+  return 2 + (has_no_base ? 4 : kDisplacement[mode]);
 }
 
 }  // namespace
@@ -46,11 +48,10 @@ bool DecodeMovAccess(const uint8_t* instruction, MovAccess* out_access) {
       return false;
   }
 
-  const uint8_t mod_rm = *next++;
-  const int address_length = AddressLength(mod_rm, *next);
-  if (address_length < 0) return false;
-  next += address_length;
-  out_access->value_register = (mod_rm >> 3 & 7) + high_register;
+  const int operand_length = OperandLength(next);
+  if (operand_length == 0) return false;
+  out_access->value_register = (*next >> 3 & 7) + high_register;
+  next += operand_length;
   if (out_access->is_constant) {
     std::memcpy(&out_access->constant, next, sizeof out_access->constant);
     next += sizeof out_access->constant;

@@ -114,8 +114,9 @@ bool PhysicalHeap::Pin(uint32_t address, uint32_t size, MemoryAllocation type,
                "PhysicalHeap::Alloc unable to pin physical memory in physical heap");
     return false;
   }
-  // Pages that were committed and watched before are open now.
-  TriggerWatchCallbacks(address, size, true, true, false);
+  if (Has(type, MemoryAllocation::kCommit)) {
+    ReportWritable({PageAt(address), static_cast<uint32_t>(GetPageCount(size, page_size_))});
+  }
   return true;
 }
 
@@ -150,8 +151,10 @@ bool PhysicalHeap::Protect(uint32_t address, uint32_t size, MemoryProtect protec
     log::Error(log::sys_category(), "PhysicalHeap::Protect failed due to parent heap failure");
     return false;
   }
-  // Watched pages are open now.
-  if (AllowsWriting(protect)) TriggerWatchCallbacks(address, size, true, true, false);
+  if (AllowsWriting(protect)) {
+    const uint32_t first = PageAt(address);
+    ReportWritable({first, PageAt(address + (size - 1)) - first + 1});
+  }
   return true;
 }
 

@@ -113,6 +113,13 @@ bool PhysicalHeap::TriggerWatchCallbacks(uint32_t address, uint32_t length, bool
   return true;
 }
 
+void PhysicalHeap::ReportWritable(Pages pages) {
+  const PhysicalAddress start = PhysicalAddressOf(heap_base_ + (pages.first << page_size_shift_));
+  const uint32_t length = pages.count << page_size_shift_;
+  memory_->NotifyWatchers(start, length, true);
+  ClearWatches(*PagesOf(ValueOf(start), length));
+}
+
 bool PhysicalHeap::EndAllWatches() {
   const HostPages all = *PagesOf(0, UINT32_MAX);
   if (!IsAnyWatched(all)) return false;
