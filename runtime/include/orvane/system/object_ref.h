@@ -52,9 +52,12 @@ object_ref<T> retain_object(T* object) {
   return object_ref<T>(object);
 }
 
+// The way to make a kernel object: from here on others find it through its handle.
 template <typename T, typename... Args>
 object_ref<T> make_object(Args&&... args) {
-  return object_ref<T>(new T(std::forward<Args>(args)...));
+  object_ref<T> object(new T(std::forward<Args>(args)...));
+  object->set_ready();
+  return object;
 }
 
 }  // namespace orvane::system

@@ -1,11 +1,10 @@
-// The kernel's handles: what they stand for, how often each is held, and the names of objects.
-// Every operation takes the global critical region; the name map has a lock of its own under it.
+// The kernel's handles: what they stand for, how often each is held, and the names of objects. Any
+// thread may call any operation; all of them take the global critical region.
 #pragma once
 
 #include <orvane/system/xobject.h>
 
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -15,6 +14,7 @@ namespace orvane::system::util {
 
 class ObjectTable {
  public:
+  static constexpr X_HANDLE kFirstHandle = 0xF8000000;  // of slot 0, which is never given away
   static constexpr X_HANDLE kCurrentProcess = 0xFFFFFFFF;
   static constexpr X_HANDLE kCurrentThread = 0xFFFFFFFE;
 
@@ -32,7 +32,7 @@ class ObjectTable {
   // Frees the handle's slot however often it is held.
   X_STATUS RemoveHandle(X_HANDLE handle);
   // The current process becomes 0, the current thread its handle.
-  X_HANDLE TranslateHandle(X_HANDLE handle);
+  static X_HANDLE TranslateHandle(X_HANDLE handle);
 
   // The object, if the handle is open and, for a kind, of that kind.
   object_ref<XObject> LookupObject(X_HANDLE handle);
@@ -41,15 +41,19 @@ class ObjectTable {
     return XObject::Cast<T>(LookupObject(handle));
   }
 
+  // Every object once, in the order of their first slots.
   std::vector<object_ref<XObject>> GetAllObjects();
+  // Once for each handle.
+  std::vector<object_ref<XObject>> GetObjectsByType(XObject::Type type);
   template <typename T>
   std::vector<object_ref<T>> GetObjectsByType() {
     std::vector<object_ref<T>> found;
-    for (object_ref<XObject>& object : GetAllObjects()) {
-      if (auto match = XObject::Cast<T>(std::move(object))) found.push_back(std::move(match));
+    for (object_ref<XObject>& object : GetObjectsByType(T::kObjectType)) {
+      found.push_back(XObject::Cast<T>(std::move(object)));
     }
     return found;
   }
+  // All but the host's own. Names keep standing for the handles that are gone.
   void ReleaseGuestObjects();
 
   // Names compare without regard to the case of ASCII letters.
@@ -59,6 +63,7 @@ class ObjectTable {
   X_STATUS GetObjectByName(std::string_view name, X_HANDLE* out_handle);
 
   bool Save(stream::ByteStream* stream);
+  // Gives back the slots, which RestoreHandle then fills.
   bool Restore(stream::ByteStream* stream);
   X_STATUS RestoreHandle(X_HANDLE handle, XObject* object);
 
@@ -67,21 +72,17 @@ class ObjectTable {
     int32_t handle_reference_count = 0;
     XObject* object = nullptr;
   };
-  struct NameHash {
-    size_t operator()(const std::string& name) const;
-  };
-  struct NameEquals {
-    bool operator()(const std::string& a, const std::string& b) const;
-  };
 
+  // These want the global critical region.
   Slot* LookupSlot(X_HANDLE handle);
   X_STATUS FindFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);
+  object_ref<XObject> TakeObject(Slot* slot, X_HANDLE handle);
+  void ForgetNameOf(const XObject& object, X_HANDLE closed_handle);
 
-  std::mutex name_map_mutex_;
   std::vector<Slot> slots_;
   uint32_t scan_start_ = 0;
-  std::unordered_map<std::string, X_HANDLE, NameHash, NameEquals> name_map_;
+  std::unordered_map<std::string, X_HANDLE> names_;  // in lower case
 };
 
 }  // namespace orvane::system::util

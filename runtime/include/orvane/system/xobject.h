@@ -1,9 +1,10 @@
 // What every object has in common that the guest can hold a handle to: its kind, its references,
 // its handles and name, and its record in guest memory. References may be taken and given back on
-// any thread; the last one destroys the object there, often inside the object table's lock.
+// any thread; the last one destroys the object there. The destructor may take the global critical
+// region, and waits for nobody.
 #pragma once
 
-#include <orvane/core/endian.h>
+#include <orvane/system/guest_records.h>
 #include <orvane/system/object_ref.h>
 #include <orvane/system/x_status.h>
 
@@ -11,6 +12,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <vector>
 
@@ -30,40 +32,9 @@ class WaitHandle;
 namespace orvane::system {
 
 class KernelState;
-
-// The first bytes of every guest object that can be waited on. Guest code may initialise one in its
-// own memory; the runtime binds it to a host object when it first meets it.
-struct X_DISPATCHER_HEADER {
-  static constexpr uint8_t kNotificationEvent = 0;
-  static constexpr uint8_t kSynchronizationEvent = 1;
-  static constexpr uint8_t kMutant = 2;
-  static constexpr uint8_t kSemaphore = 5;
-  static constexpr uint8_t kThread = 6;
-
-  uint8_t type;
-  uint8_t absolute;
-  uint8_t size;
-  uint8_t inserted;
-  be_i32 signal_state;
-  be_u32 wait_list_flink;  // kBoundSignature once a host object is bound
-  be_u32 wait_list_blink;  // that object's handle
-};
-static_assert(sizeof(X_DISPATCHER_HEADER) == 16);
-inline constexpr uint32_t kBoundSignature = 0x4F525600;  // "ORV\0"
-
-struct X_ANSI_STRING {
-  be_u16 length;
-  be_u16 maximum_length;
-  be_u32 characters;  // not NUL-terminated
-};
-static_assert(sizeof(X_ANSI_STRING) == 8);
-
-struct X_OBJECT_ATTRIBUTES {
-  be_u32 root_directory;
-  be_u32 name;  // an X_ANSI_STRING
-  be_u32 attributes;
-};
-static_assert(sizeof(X_OBJECT_ATTRIBUTES) == 12);
+namespace util {
+class ObjectTable;
+}
 
 class XObject {
  public:
@@ -85,10 +56,10 @@ class XObject {
   };
   static const char* NameOf(Type type);
 
-  // Puts the object into the kernel state's table, which takes a reference of its own.
+  // Puts the object into the kernel state's table, which takes a reference of its own. Objects are
+  // made with make_object, which lets others find them once they are complete. Those read back from
+  // a save stream get their state and their handles later.
   XObject(KernelState* kernel_state, Type type);
-  // For objects read back from a save stream: neither state nor handle yet.
-  explicit XObject(Type type);
   XObject(const XObject&) = delete;
   XObject& operator=(const XObject&) = delete;
   virtual ~XObject();
@@ -97,8 +68,10 @@ class XObject {
   Runtime* runtime() const;
   memory::Memory* memory() const;
   Type type() const { return type_; }
-  X_HANDLE handle() const { return handles_.empty() ? 0 : handles_.front(); }
-  std::vector<X_HANDLE>& handles() { return handles_; }
+  // The object's own handle, the first of those still open; 0 without any.
+  X_HANDLE handle() const { return first_handle_.load(std::memory_order_relaxed); }
+  // For holders of the global critical region.
+  const std::vector<X_HANDLE>& handles() const { return handles_; }
   const std::string& name() const { return name_; }
   uint32_t guest_object() const { return guest_object_; }
 
@@ -106,11 +79,12 @@ class XObject {
   bool is_host_object() const { return is_host_object_; }
   void set_host_object(bool is_host_object) { is_host_object_ = is_host_object; }
 
-  // Objects enter the table before their own constructor has run. Listings skip them until the kind
-  // says that the object is complete.
+  // An object enters the table before its own constructor has run. Nobody finds it there until it
+  // is marked ready.
   bool is_ready() const { return is_ready_.load(std::memory_order_acquire); }
+  void set_ready() { is_ready_.store(true, std::memory_order_release); }
 
-  void Retain();
+  void Retain() { reference_count_.fetch_add(1, std::memory_order_relaxed); }
   // Adds a reference unless the last one is already gone.
   bool RetainIfAlive();
   void Release();
@@ -140,7 +114,8 @@ class XObject {
     }
   }
 
-  // The timeout counts 100 ns units, negative from now on; null waits without limit.
+  // The timeout counts 100 ns units, negative from now on; null waits without limit. Objects that
+  // nobody can wait for count as signalled. A guest thread may be ended in any of these.
   X_STATUS Wait(uint32_t wait_reason, uint32_t processor_mode, uint32_t alertable,
                 const int64_t* timeout);
   static X_STATUS SignalAndWait(XObject* signal_object, XObject* wait_object, uint32_t wait_reason,
@@ -151,36 +126,65 @@ class XObject {
                                uint32_t wait_reason, uint32_t processor_mode, uint32_t alertable,
                                const int64_t* timeout);
 
+  // False when the object cannot be saved; what it wrote then counts for nothing.
   virtual bool Save(stream::ByteStream* stream);
   static object_ref<XObject> Restore(KernelState* kernel_state, Type type,
                                      stream::ByteStream* stream);
 
+  // A zeroed record in guest memory that belongs to this object, or null.
+  void* AllocateGuestObject(uint32_t size);
+  template <typename T>
+  T* AllocateGuestObject() {
+    return static_cast<T*>(AllocateGuestObject(sizeof(T)));
+  }
+
  protected:
   // After a wait on the object succeeded, on the waiting thread.
   virtual void WaitCallback() {}
-  // The host object behind this one; null when it cannot be waited on.
+  // The host object behind this one; null when nobody can wait for it.
   virtual thread::WaitHandle* GetWaitHandle() { return nullptr; }
 
-  void set_ready() { is_ready_.store(true, std::memory_order_release); }
-
-  // A zeroed record in guest memory that belongs to this object, or null.
-  void* AllocateGuestObject(uint32_t size);
   void BindGuestObject(uint32_t guest_address);
 
   bool SaveObjectState(stream::ByteStream* stream);
+  // Puts the object back under its saved handles.
   bool RestoreObjectState(stream::ByteStream* stream);
-
-  KernelState* kernel_state_ = nullptr;
-  bool is_host_object_ = false;
+  // A new object, made for no kernel state, with the part of its record that all kinds share. Null
+  // when the stream is damaged.
+  template <typename T>
+  static object_ref<T> RestoreBase(KernelState* kernel_state, stream::ByteStream* stream) {
+    auto object = make_object<T>(nullptr);
+    object->XObject::kernel_state_ = kernel_state;
+    if (!object->XObject::RestoreObjectState(stream)) return {};
+    return object;
+  }
 
  private:
-  std::atomic<int32_t> reference_count_{1};
+  friend class util::ObjectTable;  // which changes the handles
+
+  // These want the global critical region.
+  void AddHandle(X_HANDLE handle);
+  void RemoveHandle(X_HANDLE handle);
+
+  KernelState* kernel_state_;
+  const Type type_;
+  bool is_host_object_ = false;
   std::atomic<bool> is_ready_{false};
-  Type type_;
+  std::atomic<int32_t> reference_count_{1};
+  std::atomic<X_HANDLE> first_handle_{0};
   std::vector<X_HANDLE> handles_;
   std::string name_;
   uint32_t guest_object_ = 0;
   bool is_guest_object_allocated_ = false;
 };
+
+// Guest timeouts count 100 ns units: negative ones from now on, the others are over at once. Never
+// loses a limit's high bits.
+uint64_t GuestTimeoutToMilliseconds(int64_t timeout);
+// What a host wait takes: in host time, with 0xFFFFFFFF for no limit.
+uint32_t HostTimeoutOf(const int64_t* timeout);
+
+// Whether a wait is one of the few that the trace shows.
+bool ShouldTraceWait(uint64_t sequence, X_HANDLE handle);
 
 }  // namespace orvane::system

@@ -1,0 +1,35 @@
+// A library of the host, loaded from the program's folder. One thread at a time.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace orvane::system {
+
+class SharedLibrary {
+ public:
+  SharedLibrary() = default;
+  SharedLibrary(SharedLibrary&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+  SharedLibrary& operator=(SharedLibrary&& other) noexcept {
+    if (this != &other) {
+      Close();
+      handle_ = std::exchange(other.handle_, nullptr);
+    }
+    return *this;
+  }
+  ~SharedLibrary() { Close(); }
+
+  // The name without its extension, or an absolute path without it.
+  bool Load(std::string_view name);
+  void* GetSymbol(const char* name) const;
+  void Close();
+
+ private:
+  void* handle_ = nullptr;
+};
+
+std::string FormatSystemErrorMessage(uint32_t error_code);
+
+}  // namespace orvane::system

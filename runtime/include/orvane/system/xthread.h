@@ -1,0 +1,151 @@
+// A thread of the console: guest code on a host thread of its own, with everything that the code
+// expects of a thread in guest memory. The accessors without an object are for the calling thread;
+// exports use them at will, since only such threads call them.
+#pragma once
+
+#include <orvane/platform/thread.h>
+#include <orvane/platform/thread_state.h>
+#include <orvane/system/xobject.h>
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+namespace orvane::system {
+
+class XThread : public XObject {
+ public:
+  static constexpr Type kObjectType = Type::kThread;
+
+  struct CreationParams {
+    static constexpr uint32_t kCreateSuspended = 1;
+
+    uint32_t stack_size = 0;           // of which the guest can use all
+    uint32_t xapi_thread_startup = 0;  // runs the start address, if there is such a routine
+    uint32_t start_address = 0;
+    uint32_t start_context = 0;
+    uint32_t creation_flags = 0;
+    uint32_t guest_process = 0;  // an X_KPROCESS; 0 for the title's
+  };
+
+  XThread(KernelState* kernel_state, uint32_t stack_size, uint32_t xapi_thread_startup,
+          uint32_t start_address, uint32_t start_context, uint32_t creation_flags,
+          bool guest_thread, bool main_thread = false, uint32_t guest_process = 0);
+  ~XThread() override;
+
+  // Makes the guest's records and the host thread, which runs at once unless the flags say
+  // otherwise.
+  X_STATUS Create();
+  // Ends the calling thread. Nobody may hold a lock then.
+  [[noreturn]] void Exit(int32_t exit_code);
+  // Ends any thread. Does not return on the thread itself.
+  X_STATUS Terminate(int32_t exit_code);
+
+  // The calling thread, or null when it has no guest identity.
+  static XThread* GetCurrentThread() { return current_thread_; }
+  static bool IsInThread() { return current_thread_ != nullptr; }
+  static bool IsInThread(const XThread* thread) { return current_thread_ == thread; }
+  static X_HANDLE GetCurrentThreadHandle() {
+    return current_thread_ ? current_thread_->handle() : 0;
+  }
+  static uint32_t GetCurrentThreadId();
+  static uint32_t GetLastError();
+  static void SetLastError(uint32_t error_code);
+  uint32_t last_error();
+  void set_last_error(uint32_t error_code);
+
+  const CreationParams& creation_params() const { return creation_params_; }
+  uint32_t thread_id() const { return thread_id_; }  // never used again
+  bool is_guest_thread() const { return guest_thread_; }
+  bool main_thread() const { return main_thread_; }
+  bool is_running() const { return running_; }
+  uint32_t pcr_address() const { return pcr_address_; }
+  ThreadState* thread_state() const { return thread_state_.get(); }
+  thread::Thread* host_thread() const { return thread_.get(); }
+  X_KTHREAD* guest_record() const;  // null before it was made
+
+  std::string thread_name();
+  void set_name(std::string_view name);
+
+  bool GetTlsValue(uint32_t slot, uint32_t* out_value);
+  bool SetTlsValue(uint32_t slot, uint32_t value);
+
+  // Priority, processor, pausing and sleeping
+  int32_t QueryPriority();
+  void SetPriority(int32_t increment);
+  void SetAffinity(uint32_t affinity);
+  uint8_t active_cpu() const;
+  void SetActiveCpu(uint8_t cpu_index);
+  uint8_t suspend_count();
+  X_STATUS Resume(uint32_t* out_previous_suspend_count = nullptr);
+  X_STATUS Suspend(uint32_t* out_previous_suspend_count = nullptr);
+  // The interval is a guest timeout.
+  X_STATUS Delay(uint32_t processor_mode, bool alertable, int64_t interval);
+
+  // Asynchronous procedure calls. Any thread may queue them; the others are for the thread itself.
+  void EnqueueApc(uint32_t normal_routine, uint32_t normal_context, uint32_t system_argument_1,
+                  uint32_t system_argument_2);
+  void DeliverAPCs();
+  void RundownAPCs();
+  void EnterCriticalRegion();  // holds their delivery off
+  void LeaveCriticalRegion();
+
+  bool Save(stream::ByteStream* stream) override;
+  static object_ref<XThread> Restore(KernelState* kernel_state, stream::ByteStream* stream);
+
+ protected:
+  // The thread's work, on its own host thread.
+  virtual void Execute();
+  // Signalled when the host thread has ended.
+  thread::WaitHandle* GetWaitHandle() override { return thread_.get(); }
+
+  void InitializeGuestObject();
+  bool AllocateStack(uint32_t size);
+
+ private:
+  static inline constinit thread_local XThread* current_thread_ = nullptr;
+
+  void StartRoutine();  // the first thing on the host thread
+
+  CreationParams creation_params_;
+  uint32_t thread_id_ = 0;
+  uint32_t scratch_address_ = 0;  // for the delivery of APCs
+  uint32_t scratch_size_ = 0;
+  uint32_t tls_static_address_ = 0;
+  uint32_t tls_dynamic_address_ = 0;
+  uint32_t tls_total_size_ = 0;
+  uint32_t pcr_address_ = 0;
+  uint32_t stack_alloc_base_ = 0;
+  uint32_t stack_alloc_size_ = 0;
+  uint32_t stack_base_ = 0;   // one past the last byte
+  uint32_t stack_limit_ = 0;  // the first byte
+  bool guest_thread_ = false;
+  bool main_thread_ = false;
+  std::atomic<bool> running_{false};
+  int32_t priority_ = 0;
+  std::mutex name_mutex_;
+  std::string thread_name_;
+  std::unique_ptr<ThreadState> thread_state_;
+  std::unique_ptr<thread::Thread> thread_;
+};
+
+// A worker of the runtime that can call guest code and looks like a thread to it.
+class XHostThread final : public XThread {
+ public:
+  XHostThread(KernelState* kernel_state, uint32_t stack_size, uint32_t creation_flags,
+              std::function<int32_t()> host_function);
+
+  bool Save(stream::ByteStream*) override { return false; }
+
+ protected:
+  void Execute() override;
+
+ private:
+  std::function<int32_t()> host_function_;
+};
+
+}  // namespace orvane::system
