@@ -24,10 +24,11 @@ constexpr uint32_t Field(T value) {
   return static_cast<uint32_t>(value) << ::dxbc::kControlShift;
 }
 
-// Room for a whole instruction at once, without giving up the array's growth.
-void MakeRoom(std::vector<uint32_t>& code, size_t length) {
-  if (code.capacity() - code.size() >= length) return;
-  code.reserve(std::max(code.size() + length, 2 * code.capacity()));
+// Adds that many words and returns the first.
+uint32_t* Extend(std::vector<uint32_t>& code, size_t length) {
+  const size_t start = code.size();
+  code.resize(start + length);
+  return code.data() + start;
 }
 
 uint32_t OpcodeToken(Opcode opcode, uint32_t control, uint32_t length) {
@@ -44,17 +45,16 @@ void Assembler::Instruction(Opcode opcode, uint32_t control,
   for (const Dest* dest : dests) length += dest->length();
   for (const Read& read : sources) length += read.src.length(read.mask, read.force_vector);
 
-  MakeRoom(*code_, length);
-  code_->push_back(OpcodeToken(opcode, control, length) | (has_offset ? ::dxbc::kExtendedBit : 0));
+  uint32_t* out = Extend(*code_, length);
+  *out++ = OpcodeToken(opcode, control, length) | (has_offset ? ::dxbc::kExtendedBit : 0);
   if (has_offset) {
-    code_->push_back(::dxbc::kSampleControlsExtension |
-                     (offset.u & 0xF) << ::dxbc::kSampleOffsetShift[0] |
-                     (offset.v & 0xF) << ::dxbc::kSampleOffsetShift[1] |
-                     (offset.w & 0xF) << ::dxbc::kSampleOffsetShift[2]);
+    *out++ = ::dxbc::kSampleControlsExtension | (offset.u & 0xF) << ::dxbc::kSampleOffsetShift[0] |
+             (offset.v & 0xF) << ::dxbc::kSampleOffsetShift[1] |
+             (offset.w & 0xF) << ::dxbc::kSampleOffsetShift[2];
   }
-  for (const Dest* dest : dests) dest->Write(*code_);
+  for (const Dest* dest : dests) out = dest->Write(out);
   for (const Read& read : sources) {
-    read.src.Write(*code_, read.is_integer, read.mask, read.force_vector);
+    out = read.src.Write(out, read.is_integer, read.mask, read.force_vector);
   }
   ++statistics_->instruction_count;
 }
@@ -345,28 +345,26 @@ void Assembler::EmitAtomicOp(Opcode opcode, const Dest& uav, const Src& address,
 // Declarations.
 
 void Assembler::Declaration(Opcode opcode, uint32_t control, const Dest& dest) {
-  MakeRoom(*code_, 1 + dest.length());
-  code_->push_back(OpcodeToken(opcode, control, 1 + dest.length()));
-  dest.Write(*code_, true);
+  uint32_t* out = Extend(*code_, 1 + dest.length());
+  *out++ = OpcodeToken(opcode, control, 1 + dest.length());
+  dest.Write(out, true);
   CountClass(opcode);
 }
 
 void Assembler::DeclarationWithName(Opcode opcode, uint32_t control, const Dest& dest,
                                     SystemValue name) {
-  MakeRoom(*code_, 2 + dest.length());
-  code_->push_back(OpcodeToken(opcode, control, 2 + dest.length()));
-  dest.Write(*code_, true);
-  code_->push_back(static_cast<uint32_t>(name));
+  uint32_t* out = Extend(*code_, 2 + dest.length());
+  *out++ = OpcodeToken(opcode, control, 2 + dest.length());
+  *dest.Write(out, true) = static_cast<uint32_t>(name);
   CountClass(opcode);
 }
 
 void Assembler::ResourceDeclaration(Opcode opcode, uint32_t control, const Src& range,
                                     std::initializer_list<uint32_t> words) {
   const uint32_t length = 1 + range.length(0b1111) + static_cast<uint32_t>(words.size());
-  MakeRoom(*code_, length);
-  code_->push_back(OpcodeToken(opcode, control, length));
-  range.Write(*code_, false, 0b1111, false, true);
-  code_->insert(code_->end(), words);
+  uint32_t* out = Extend(*code_, length);
+  *out++ = OpcodeToken(opcode, control, length);
+  std::ranges::copy(words, range.Write(out, false, 0b1111, false, true));
 }
 
 void Assembler::Control(Opcode opcode, uint32_t control) {

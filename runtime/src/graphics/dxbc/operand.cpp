@@ -19,7 +19,7 @@ constexpr uint32_t SelectionToken(::dxbc::SelectionMode mode, uint32_t selection
 }
 
 constexpr bool IsSingleBit(uint32_t mask) {
-  return std::has_single_bit(mask);
+  return mask && !(mask & (mask - 1));
 }
 
 }  // namespace
@@ -46,15 +46,16 @@ uint32_t Operand::index_token() const {
   return token;
 }
 
-void Operand::WriteIndices(std::vector<uint32_t>& code) const {
+uint32_t* Operand::WriteIndices(uint32_t* out) const {
   for (uint32_t i = 0; i < index_dimension; ++i) {
-    if (index[i].relative < 0 || index[i].immediate) code.push_back(index[i].immediate);
+    if (index[i].relative < 0 || index[i].immediate) *out++ = index[i].immediate;
     if (index[i].relative < 0) continue;
     const auto relative = static_cast<uint32_t>(index[i].relative);
-    code.push_back(SelectionToken(::dxbc::SelectionMode::kSelectOne, relative % 4) |
-                   TypeToken(OperandType::kTemp) | 1u << ::dxbc::kIndexDimensionShift);
-    code.push_back(relative / 4);
+    *out++ = SelectionToken(::dxbc::SelectionMode::kSelectOne, relative % 4) |
+             TypeToken(OperandType::kTemp) | 1u << ::dxbc::kIndexDimensionShift;
+    *out++ = relative / 4;
   }
+  return out;
 }
 
 uint32_t Operand::ComponentCount(OperandType type, bool in_declaration) {
@@ -91,7 +92,7 @@ uint32_t Dest::effective_mask() const {
   }
 }
 
-void Dest::Write(std::vector<uint32_t>& code, bool in_declaration) const {
+uint32_t* Dest::Write(uint32_t* out, bool in_declaration) const {
   const uint32_t component_count = ComponentCount(type, in_declaration);
   uint32_t token = index_token();
   if (component_count == 1) {
@@ -99,8 +100,8 @@ void Dest::Write(std::vector<uint32_t>& code, bool in_declaration) const {
   } else if (component_count == 4 && write_mask) {
     token |= SelectionToken(::dxbc::SelectionMode::kMask, write_mask);
   }
-  code.push_back(token);
-  WriteIndices(code);
+  *out++ = token;
+  return WriteIndices(out);
 }
 
 uint32_t Src::length(uint32_t component_mask, bool force_vector) const {
@@ -122,23 +123,23 @@ uint32_t Src::ImmediateValue(uint32_t position, bool is_integer) const {
   return value;
 }
 
-void Src::Write(std::vector<uint32_t>& code, bool is_integer, uint32_t component_mask,
-                bool force_vector, bool in_declaration) const {
+uint32_t* Src::Write(uint32_t* out, bool is_integer, uint32_t component_mask, bool force_vector,
+                     bool in_declaration) const {
   const bool is_vector = force_vector || (component_mask && !IsSingleBit(component_mask));
   const uint32_t first = component_mask ? std::countr_zero(component_mask) : 0;
 
   if (type == OperandType::kImmediate32) {
     if (is_vector) {
-      code.push_back(SelectionToken(::dxbc::SelectionMode::kSwizzle, ::dxbc::kIdentitySwizzle) |
-                     TypeToken(type));
+      *out++ = SelectionToken(::dxbc::SelectionMode::kSwizzle, ::dxbc::kIdentitySwizzle) |
+               TypeToken(type);
       for (uint32_t i = 0; i < 4; ++i) {
-        code.push_back(component_mask >> i & 1 ? ImmediateValue(i, is_integer) : 0);
+        *out++ = component_mask >> i & 1 ? ImmediateValue(i, is_integer) : 0;
       }
     } else {
-      code.push_back(ComponentToken(::dxbc::ComponentCount::kOne) | TypeToken(type));
-      code.push_back(ImmediateValue(first, is_integer));
+      *out++ = ComponentToken(::dxbc::ComponentCount::kOne) | TypeToken(type);
+      *out++ = ImmediateValue(first, is_integer);
     }
-    return;
+    return out;
   }
 
   uint32_t token = index_token();
@@ -163,15 +164,14 @@ void Src::Write(std::vector<uint32_t>& code, bool is_integer, uint32_t component
       break;
   }
   const bool has_modifier = abs || negate;
-  code.push_back(token | (has_modifier ? ::dxbc::kExtendedBit : 0));
+  *out++ = token | (has_modifier ? ::dxbc::kExtendedBit : 0);
   if (has_modifier) {
     const auto modifier = abs && negate ? ::dxbc::OperandModifier::kAbsoluteNegate
                           : abs         ? ::dxbc::OperandModifier::kAbsolute
                                         : ::dxbc::OperandModifier::kNegate;
-    code.push_back(::dxbc::kModifierExtension | static_cast<uint32_t>(modifier)
-                                                    << ::dxbc::kModifierShift);
+    *out++ = ::dxbc::kModifierExtension | static_cast<uint32_t>(modifier) << ::dxbc::kModifierShift;
   }
-  WriteIndices(code);
+  return WriteIndices(out);
 }
 
 }  // namespace orvane::graphics::dxbc

@@ -372,12 +372,10 @@ void Expression::AssignTemporary(const Expression& value) const {
     return;
   }
   const uint32_t mask = size_ == 1 ? 1u << Swizzle(source_.swizzle)[0] : LowComponents(size_);
-  std::vector<uint32_t> dest;
+  uint32_t* dest = &writer_->code_[writer_->last_result_.instruction + 1];
   (source_.type == OperandType::kTemp ? Dest::R(temp(), mask)
                                       : Dest::O(source_.index[0].immediate, mask))
       .Write(dest);
-  std::ranges::copy(dest, writer_->code_.begin() + 1 +
-                              static_cast<std::ptrdiff_t>(writer_->last_result_.instruction));
   writer_->last_result_.temp = -1;
 }
 

@@ -10,7 +10,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
-#include <vector>
 
 namespace orvane::graphics::dxbc {
 
@@ -79,7 +78,7 @@ struct Operand {
   uint32_t index_words() const;
   // Type, number of indices and how each is represented.
   uint32_t index_token() const;
-  void WriteIndices(std::vector<uint32_t>& code) const;
+  uint32_t* WriteIndices(uint32_t* out) const;
   // How many components the operand's token declares: 0, 1 or 4.
   static uint32_t ComponentCount(OperandType type, bool in_declaration);
 
@@ -137,7 +136,8 @@ struct Dest : Operand {
   // The components that sources are read for.
   uint32_t effective_mask() const;
   uint32_t length() const { return 1 + index_words(); }
-  void Write(std::vector<uint32_t>& code, bool in_declaration = false) const;
+  // Writes length() words and returns where they end.
+  uint32_t* Write(uint32_t* out, bool in_declaration = false) const;
 
   uint32_t write_mask = 0b1111;
 
@@ -238,8 +238,8 @@ struct Src : Operand {
 
   // `component_mask` names the components that the instruction reads.
   uint32_t length(uint32_t component_mask, bool force_vector = false) const;
-  void Write(std::vector<uint32_t>& code, bool is_integer, uint32_t component_mask,
-             bool force_vector = false, bool in_declaration = false) const;
+  uint32_t* Write(uint32_t* out, bool is_integer, uint32_t component_mask,
+                  bool force_vector = false, bool in_declaration = false) const;
 
   uint32_t swizzle = ::dxbc::kIdentitySwizzle;
   bool abs = false;

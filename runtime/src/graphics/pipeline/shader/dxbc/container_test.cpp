@@ -1,7 +1,7 @@
 #include <orvane/graphics/dxbc/container.h>
 
 #include "graphics/dxbc/testing/checker.h"
-#include "translator_bench.h"
+#include "test_translator.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -22,10 +22,10 @@ using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::Not;
 
-void AddTexture(TranslatorBench& t, uint32_t fetch_constant, TextureDimension dimension,
+void AddTexture(TestTranslator& t, uint32_t fetch_constant, TextureDimension dimension,
                 std::string name) {
   const auto position = static_cast<uint32_t>(t.texture_srv_bindings_.size());
-  uint32_t srv = TranslatorBench::kUnassigned;
+  uint32_t srv = TestTranslator::kUnassigned;
   if (!t.bindless_resources_used_) {
     srv = t.srv_count_++;
     t.texture_bindings_for_bindful_srv_indices_[srv] = position;
@@ -33,7 +33,7 @@ void AddTexture(TranslatorBench& t, uint32_t fetch_constant, TextureDimension di
   t.texture_srv_bindings_.push_back({srv, position, fetch_constant, dimension, true, name});
 }
 
-void AddSampler(TranslatorBench& t, uint32_t fetch_constant, std::string name) {
+void AddSampler(TestTranslator& t, uint32_t fetch_constant, std::string name) {
   t.sampler_bindings_.push_back({static_cast<uint32_t>(t.texture_srv_bindings_.size()),
                                  fetch_constant, TextureFilter::kLinear, TextureFilter::kPoint,
                                  TextureFilter::kBaseMap, AnisoFilter::kDisabled, name});
@@ -72,8 +72,8 @@ uint64_t VertexModification(VertexShaderModification modification) {
 
 TEST(DxbcContainer, EmptyVertexShader) {
   AnalyzedShader shader(ShaderType::kVertex, {});
-  TranslatorBench bench;
-  const std::vector<uint8_t> container = bench.Write(shader, 0);
+  TestTranslator translator;
+  const std::vector<uint8_t> container = translator.Write(shader, 0);
   EXPECT_THAT(CheckContainer(container), IsEmpty());
   EXPECT_THAT(dxbc::DeclarationsToText(container),
               ElementsAre("dcl_globalFlags 0x0", "dcl_constantbuffer cb0[0:0] 29 0",
@@ -125,7 +125,7 @@ TEST(DxbcContainer, VertexOutputs) {
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
     AnalyzedShader shader(ShaderType::kVertex, {.register_static_address_bound = 2});
-    const auto container = TranslatorBench().Write(shader, VertexModification(test.modification));
+    const auto container = TestTranslator().Write(shader, VertexModification(test.modification));
     EXPECT_THAT(CheckContainer(container), IsEmpty());
     EXPECT_THAT(Signature(container, dxbc::kChunkOutputSignature), ElementsAreArray(test.outputs));
     EXPECT_THAT(Signature(container, dxbc::kChunkInputSignature),
@@ -153,9 +153,9 @@ TEST(DxbcContainer, DomainShaders) {
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
     AnalyzedShader shader(ShaderType::kVertex, {.register_static_address_bound = 1});
-    const auto container = TranslatorBench().Write(
+    const auto container = TestTranslator().Write(
         shader, VertexModification({.host_vertex_shader_type = static_cast<uint64_t>(test.type)}),
-        [](TranslatorBench& t) {
+        [](TestTranslator& t) {
           t.in_domain_location_used_ = 0b011;
           t.in_control_point_index_used_ = true;
           t.code_assembler_.OpMov(Dest::R(0, "xy"), Src::Of(dxbc::OperandType::kInputDomainPoint));
@@ -171,7 +171,7 @@ TEST(DxbcContainer, DomainShaders) {
   // Lines have no domain shaders; what comes out is whole, but not valid.
   AnalyzedShader shader(ShaderType::kVertex, {});
   const auto container =
-      TranslatorBench().Write(shader, VertexModification({.host_vertex_shader_type = 1}));
+      TestTranslator().Write(shader, VertexModification({.host_vertex_shader_type = 1}));
   EXPECT_THAT(CheckContainer(container), IsEmpty());
   EXPECT_THAT(Signature(container, dxbc::kChunkPatchConstantSignature), IsEmpty());
   EXPECT_FALSE(shader.translations().begin()->second->is_valid());
@@ -240,7 +240,7 @@ TEST(DxbcContainer, PixelShaders) {
     SCOPED_TRACE(test.line);
     AnalyzedShader shader(ShaderType::kPixel, test.usage);
     const auto container =
-        TranslatorBench({.edram_rov = test.edram_rov}).Write(shader, test.modification.bits());
+        TestTranslator({.edram_rov = test.edram_rov}).Write(shader, test.modification.bits());
     EXPECT_THAT(CheckContainer(container), IsEmpty());
     std::vector<std::string> declarations = dxbc::DeclarationsToText(container);
     declarations.erase(declarations.begin(), declarations.begin() + 2);
@@ -251,9 +251,9 @@ TEST(DxbcContainer, PixelShaders) {
 
 TEST(DxbcContainer, PixelInputs) {
   AnalyzedShader shader(ShaderType::kPixel, {.register_static_address_bound = 2});
-  const auto container = TranslatorBench().Write(
+  const auto container = TestTranslator().Write(
       shader, PixelShaderModification{.interpolator_mask = 0b100011, .param_gen_point = 1}.bits(),
-      [](TranslatorBench& t) {
+      [](TestTranslator& t) {
         t.in_position_used_ = 0b0101;
         t.in_front_face_used_ = true;
       });
@@ -275,7 +275,7 @@ TEST(DxbcContainer, Resources) {
   usage.constant_usage.float_dynamic_addressing = true;
   usage.register_static_address_bound = 7;
   usage.register_dynamic_addressing = true;
-  const auto use_everything = [](TranslatorBench& t) {
+  const auto use_everything = [](TestTranslator& t) {
     t.AssignCbuffer(t.cbuffer_index_bool_loop_constants_);
     t.AssignCbuffer(t.cbuffer_index_fetch_constants_);
     t.AssignCbuffer(t.cbuffer_index_float_constants_);
@@ -283,7 +283,7 @@ TEST(DxbcContainer, Resources) {
     t.PushSystemTemp(0b1111, 2);
   };
   AnalyzedShader bindless(ShaderType::kVertex, usage);
-  auto container = TranslatorBench({.bindless = true}).Write(bindless, 12ull << 22, [&](auto& t) {
+  auto container = TestTranslator({.bindless = true}).Write(bindless, 12ull << 22, [&](auto& t) {
     use_everything(t);
     t.AssignCbuffer(t.cbuffer_index_descriptor_indices_);
     t.AssignSrv(t.srv_index_bindless_textures_cube_);
@@ -316,7 +316,7 @@ TEST(DxbcContainer, Resources) {
   EXPECT_EQ(bindless.host_texture_bindings()[3].is_signed, 1u);
 
   AnalyzedShader bindful(ShaderType::kPixel, usage);
-  container = TranslatorBench({.edram_rov = true}).Write(bindful, 0, [&](auto& t) {
+  container = TestTranslator({.edram_rov = true}).Write(bindful, 0, [&](auto& t) {
     use_everything(t);
     t.AssignUav(t.uav_index_edram_);
     AddTexture(t, 4, TextureDimension::k3D, "br_texture4_3d_s");
@@ -336,22 +336,23 @@ TEST(DxbcContainer, Resources) {
 
 TEST(DxbcContainer, OnlyTheFirstValidTranslationPublishes) {
   AnalyzedShader shader(ShaderType::kVertex, {});
-  TranslatorBench bench({.bindless = true});
+  TestTranslator translator({.bindless = true});
   const auto use_texture = [](uint32_t fetch_constant) {
-    return [=](TranslatorBench& t) {
+    return [=](TestTranslator& t) {
       t.AssignCbuffer(t.cbuffer_index_descriptor_indices_);
       AddTexture(t, fetch_constant, TextureDimension::k2D, "");
     };
   };
-  bench.Write(shader, VertexModification({.host_vertex_shader_type = 1}), use_texture(1));
+  translator.Write(shader, VertexModification({.host_vertex_shader_type = 1}), use_texture(1));
   EXPECT_THAT(shader.host_texture_bindings(), IsEmpty());
-  bench.Write(shader, 0, use_texture(2));
-  bench.Write(shader, 1, use_texture(3));
+  translator.Write(shader, 0, use_texture(2));
+  translator.Write(shader, 1, use_texture(3));
   EXPECT_EQ(shader.used_texture_mask(), 0b100u);
 
   // The same translation gives the same bytes.
   AnalyzedShader again(ShaderType::kVertex, {});
-  EXPECT_EQ(bench.Write(again, 0, use_texture(2)), shader.GetTranslation(0)->translated_binary());
+  EXPECT_EQ(translator.Write(again, 0, use_texture(2)),
+            shader.GetTranslation(0)->translated_binary());
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include "graphics/dxbc/testing/checker.h"
 #include "graphics/dxbc/testing/reader.h"
 #include "graphics/dxbc/testing/runner.h"
-#include "translator_bench.h"
+#include "test_translator.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -219,9 +219,9 @@ std::array<uint32_t, 4> RunColor(ColorRenderTargetFormat format, const std::arra
   constexpr uint32_t kTarget = 2;
   AnalyzedShader shader(ShaderType::kPixel,
                         {.register_static_address_bound = 1, .color_targets_written = 1});
-  TranslatorBench bench;
-  const auto container = bench.Write(
-      shader, PixelShaderModification{.interpolator_mask = 1}.bits(), [&](TranslatorBench& t) {
+  TestTranslator translator;
+  const auto container = translator.Write(
+      shader, PixelShaderModification{.interpolator_mask = 1}.bits(), [&](TestTranslator& t) {
         const uint32_t color = t.PushSystemTemp(0b1111), packed = t.PushSystemTemp(0b1111),
                        scratch = t.PushSystemTemp(0b1111);
         t.code_assembler_.OpMov(Dest::R(pack ? color : packed), Src::V(0));

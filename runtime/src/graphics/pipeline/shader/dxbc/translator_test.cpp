@@ -1,6 +1,6 @@
 #include <orvane/core/cvar.h>
 
-#include "translator_bench.h"
+#include "test_translator.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -11,7 +11,7 @@ namespace {
 using testing::ElementsAreArray;
 
 TEST(DxbcShaderTranslator, DefaultModifications) {
-  TranslatorBench translator;
+  TestTranslator translator;
   EXPECT_EQ(translator.GetDefaultVertexShaderModification(64, 0), 0xFFFFu | 64u << 22);
   EXPECT_EQ(translator.GetDefaultVertexShaderModification(300, 3),
             0xFFFFu | 44u << 22 | uint64_t{3} << 32);
@@ -25,8 +25,8 @@ TEST(DxbcShaderTranslator, SystemTemps) {
     usage.register_dynamic_addressing = is_dynamic;
     AnalyzedShader shader(ShaderType::kPixel, usage);
     const uint32_t first = is_dynamic ? 0 : 10;
-    TranslatorBench t;
-    t.Write(shader, 0, [&](TranslatorBench&) {
+    TestTranslator t;
+    t.Write(shader, 0, [&](TestTranslator&) {
       EXPECT_EQ(t.PushSystemTemp(0, 2), first);
       EXPECT_EQ(t.PushSystemTemp(0, 3), first + 2);
       EXPECT_TRUE(t.shader_code_.empty());
@@ -67,8 +67,8 @@ TEST(DxbcShaderTranslator, SystemConstants) {
     SCOPED_TRACE(test.line);
     EXPECT_EQ(GetSystemConstantInfo(test.constant).offset, test.offset);
     EXPECT_EQ(GetSystemConstantInfo(test.constant).size, test.size);
-    TranslatorBench t;
-    t.Write(shader, 0, [&](TranslatorBench&) {
+    TestTranslator t;
+    t.Write(shader, 0, [&](TestTranslator&) {
       EXPECT_EQ(t.LoadSystemConstant(test.constant, test.element), test.operand);
       EXPECT_EQ(t.system_constants_used_, uint64_t{1} << test.bit);
     });
@@ -77,15 +77,15 @@ TEST(DxbcShaderTranslator, SystemConstants) {
 
 TEST(DxbcShaderTranslator, SwitchIsDecidedOncePerTranslation) {
   AnalyzedShader shader(ShaderType::kPixel, {});
-  TranslatorBench intel({.vendor_id = 0x8086});
-  intel.Write(shader, 0, [&](TranslatorBench&) { EXPECT_FALSE(intel.UseSwitchForControlFlow()); });
-  TranslatorBench other({.vendor_id = 0x10DE});
-  other.Write(shader, 0, [&](TranslatorBench&) {
+  TestTranslator intel({.vendor_id = 0x8086});
+  intel.Write(shader, 0, [&](TestTranslator&) { EXPECT_FALSE(intel.UseSwitchForControlFlow()); });
+  TestTranslator other({.vendor_id = 0x10DE});
+  other.Write(shader, 0, [&](TestTranslator&) {
     EXPECT_TRUE(other.UseSwitchForControlFlow());
     cvar::SetFlagByName("dxbc_switch", "false");
     EXPECT_TRUE(other.UseSwitchForControlFlow());
   });
-  other.Write(shader, 0, [&](TranslatorBench&) { EXPECT_FALSE(other.UseSwitchForControlFlow()); });
+  other.Write(shader, 0, [&](TestTranslator&) { EXPECT_FALSE(other.UseSwitchForControlFlow()); });
   cvar::ResetFlag("dxbc_switch");
 }
 
@@ -94,8 +94,8 @@ TEST(DxbcShaderTranslator, CodeIsCapped) {
   usage.cf_pair_index_bound = 1;
   const std::vector<uint32_t> words = {0, 0, 0};
   AnalyzedShader shader(ShaderType::kPixel, usage, words);
-  TranslatorBench t;
-  t.Write(shader, 0, [&](TranslatorBench&) { t.shader_code_.resize(5 << 20); });
+  TestTranslator t;
+  t.Write(shader, 0, [&](TestTranslator&) { t.shader_code_.resize(5 << 20); });
   EXPECT_FALSE(shader.GetTranslation(0)->is_valid());
 }
 

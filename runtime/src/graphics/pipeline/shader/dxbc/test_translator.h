@@ -1,7 +1,7 @@
 // For tests: code of the test's own in the middle of a translation, and the container around it.
 //
-//   TranslatorBench bench({.edram_rov = true});
-//   const auto container = bench.Write(shader, modification, [](TranslatorBench& t) {
+//   TestTranslator translator({.edram_rov = true});
+//   const auto container = translator.Write(shader, modification, [](TestTranslator& t) {
 //     const uint32_t temp = t.PushSystemTemp(0b1111);
 //     t.EmitPsiPackColor(...);
 //   });
@@ -18,7 +18,7 @@
 
 namespace orvane::graphics {
 
-class TranslatorBench : public DxbcShaderTranslator {
+class TestTranslator : public DxbcShaderTranslator {
  public:
   struct Options {
     uint32_t vendor_id = 0;
@@ -27,10 +27,10 @@ class TranslatorBench : public DxbcShaderTranslator {
     uint32_t scale_x = 1;
     uint32_t scale_y = 1;
   };
-  using Body = std::function<void(TranslatorBench&)>;
+  using Body = std::function<void(TestTranslator&)>;
 
-  TranslatorBench() : TranslatorBench(Options()) {}
-  explicit TranslatorBench(Options options)
+  TestTranslator() : TestTranslator(Options()) {}
+  explicit TestTranslator(Options options)
       : DxbcShaderTranslator(options.vendor_id, options.bindless, options.edram_rov, false, true,
                              options.scale_x, options.scale_y) {}
 
