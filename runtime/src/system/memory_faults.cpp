@@ -67,6 +67,7 @@ bool Memory::TriggerPhysicalWatchCallbacks(uint32_t address, uint32_t length, bo
 
 void Memory::WatchPhysicalRange(PhysicalAddress address, uint32_t length, bool watch,
                                 bool no_access) {
+  std::lock_guard region(runtime::GetGlobalCriticalMutex());  // once for all of them
   for (PhysicalHeap* heap : {&heap_A0000000_, &heap_C0000000_, &heap_E0000000_}) {
     heap->WatchPhysicalRange(address, length, watch, no_access);
   }

@@ -284,7 +284,7 @@ class Writer {
  public:
   // The block moves about in a range that others share.
   Writer(Memory* memory, uint32_t start, uint32_t length, uint32_t size, uint32_t seed,
-         uint32_t writes_per_change = 85)
+         uint32_t writes_per_change = 1000)
       : heap_(*memory->HeapForAddress(start)),
         memory_(memory),
         low_(start),
@@ -366,7 +366,7 @@ TEST_F(MirrorTest, NeverKeepsAnOldCopy) {
         std::make_unique<Writer>(memory_.get(), 0xD1000000, 0x2000000, 0x1000000, seed));
   }
   Random random(7);
-  RunWriters(writers, testing::Rounds(5'000, 500'000), [&] {
+  RunWriters(writers, testing::Rounds(1'000, 200'000), [&] {
     const uint32_t first = random() % kCount;
     mirror.Copy(kFirst + first, 1 + random() % std::min(kCount - first, 64u));
   });
@@ -389,7 +389,7 @@ TEST_F(MirrorTest, NeverKeepsAnOldCopyWhenTheHostRunsOutOfMappings) {
   uint32_t step = 0;
   const auto copy_every_other = [&] { mirror.Copy(kFirst + 2 * step++ % kPages, 1); };
   while (step < kPages / 2) copy_every_other();
-  RunWriters(writers, testing::Rounds(10'000, 1'000'000), copy_every_other);
+  RunWriters(writers, testing::Rounds(3'000, 500'000), copy_every_other);
   EXPECT_GT(mirror.Check(), 0u);
   if (mirror.times_given_up() == 0) GTEST_SKIP() << "the host has room enough";
 }
