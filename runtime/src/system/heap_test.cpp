@@ -4,8 +4,10 @@
 #include <orvane/system/heap.h>
 
 #include <cstring>
+#include <string>
 #include <vector>
 
+#include "testing/captured_log.h"
 #include "testing/guest_memory_test.h"
 
 ORVANE_CVAR_DECLARE(bool, scribble_heap);
@@ -292,6 +294,31 @@ TEST_F(HeapTest, MayCloseWhatIsReleased) {
     ASSERT_TRUE(QueryProtect(host_ + page * kPage, &length, &access));
     EXPECT_EQ(access, page == 1 ? PageAccess::kReadWrite : PageAccess::kNoAccess) << page;
   }
+}
+
+TEST_F(HeapTest, PrintsItsMap) {
+  const testing::CapturedLog log(log::sys_category());
+  const std::string line = "error: " + std::string(66, '-');
+  heap_.DumpMap();
+  EXPECT_EQ(
+      log.lines(),
+      (std::vector<std::string>{
+          line, "error: Heap: 80000000-8003FFFF", line, "error:             Heap Base: 80000000",
+          "error:             Heap Size: 262144 (00040000)",
+          "error:             Page Size: 4096 (00001000)", "error:            Page Count: 64",
+          "error:   Host Address Offset: 0 (00000000)",
+          "error:   80000000-8003FFFF - 64 unreserved pages)"}));
+
+  ASSERT_TRUE(AllocPages(1, 2));
+  ASSERT_TRUE(AllocPages(3, 1, kReserve, kRead));
+  heap_.DumpMap();
+  std::vector<std::string> lines = log.lines();
+  lines.erase(lines.begin(), lines.begin() + 9 + 8);
+  EXPECT_EQ(lines,
+            (std::vector<std::string>{"error:   80000000-80001000      1p       4096b unreserved",
+                                      "error:   80001000-80003000      2p       8192b COM RW",
+                                      "error:   80003000-80004000      1p       4096b RES R ",
+                                      "error:   80004000-8003FFFF - 60 unreserved pages)"}));
 }
 
 class HeapStreamTest : public HeapTest {

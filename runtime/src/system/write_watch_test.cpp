@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <orvane/platform/host_memory.h>
 #include <orvane/system/global_region.h>
 
@@ -10,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "testing/captured_log.h"
 #include "testing/guest_memory_test.h"
 #include "testing/long_tests.h"
 
@@ -17,6 +19,8 @@ namespace orvane::memory {
 namespace {
 
 using Random = std::minstd_rand;
+using ::testing::ElementsAre;
+using ::testing::StartsWith;
 
 constexpr auto kCommit = MemoryAllocation::kCommit;
 constexpr auto kBoth = MemoryAllocation::kReserveCommit;
@@ -173,9 +177,12 @@ TEST_F(WriteWatchTest, LeavesPagesAloneThatTheGuestMayNotWrite) {
 }
 
 TEST_F(WriteWatchTest, RepairsOnlyPagesThatTheGuestMayWrite) {
+  const testing::CapturedLog log(log::sys_category());
   ASSERT_TRUE(Protect(memory_->TranslateVirtual(kBlock), kPage, PageAccess::kReadOnly));
   Write(5);
   EXPECT_TRUE(reports_.empty());
+  EXPECT_THAT(log.lines(), ElementsAre(StartsWith("warning: Recovered stale physical page "
+                                                  "protection for guest A4000005 (host ")));
   ASSERT_TRUE(Heap().Protect(kBlock, kPage, kRead));
   EXPECT_DEATH(Write(5), "");
   EXPECT_DEATH(*static_cast<volatile uint8_t*>(memory_->TranslateVirtual(0x40000000)) = 1, "");
