@@ -1,4 +1,5 @@
 #include <orvane/platform/event.h>
+#include <winternl.h>
 
 #include "win32_handle.h"
 
@@ -12,6 +13,11 @@ class Win32Event final : public Win32Handle<Event> {
   void Set() override { SetEvent(handle_); }
   void Reset() override { ResetEvent(handle_); }
   void Pulse() override { PulseEvent(handle_); }
+  bool IsSet() const override {
+    EVENT_BASIC_INFORMATION information{};
+    NtQueryEvent(handle_, EventBasicInformation, &information, sizeof information, nullptr);
+    return information.EventState != 0;
+  }
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <orvane/platform/semaphore.h>
+#include <winternl.h>
 
 #include "win32_handle.h"
 
@@ -11,6 +12,11 @@ class Win32Semaphore final : public Win32Handle<Semaphore> {
 
   bool Release(int32_t release_count, int32_t* out_previous_count) override {
     return ReleaseSemaphore(handle_, release_count, out_previous_count);
+  }
+  int32_t GetCount() const override {
+    SEMAPHORE_BASIC_INFORMATION information{};
+    NtQuerySemaphore(handle_, SemaphoreBasicInformation, &information, sizeof information, nullptr);
+    return static_cast<int32_t>(information.CurrentCount);
   }
 };
 

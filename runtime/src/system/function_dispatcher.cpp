@@ -1,16 +1,14 @@
 #include <compat/thread_control.h>
+#include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
-#include <orvane/core/log_config.h>
 #include <orvane/platform/thread_state.h>
 #include <orvane/ppc/runtime_calls.h>
 #include <orvane/system/function_dispatcher.h>
 #include <orvane/system/global_region.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/runtime.h>
-#include <spdlog/logger.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 namespace orvane::runtime {
 namespace {
@@ -25,11 +23,6 @@ constexpr uint64_t kNoSuchFunction = 0xDEADBABE;
 
 bool Overlap(uint32_t a_begin, uint32_t a_end, uint32_t b_begin, uint32_t b_end) {
   return a_begin < b_end && b_begin < a_end;
-}
-
-[[noreturn]] void FlushLogAndAbort() {
-  if (const auto logger = GetCoreLogger()) logger->flush();
-  std::abort();
 }
 
 }  // namespace

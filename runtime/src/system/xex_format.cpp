@@ -193,6 +193,19 @@ std::optional<XexBlockInfo> DecodeXexBlockInfo(const ByteReader& bytes, uint64_t
   return raw ? std::optional(Decode(*raw)) : std::nullopt;
 }
 
+std::optional<XexTlsInfo> DecodeXexTlsInfo(const ByteReader& header) {
+  struct RawTlsInfo {
+    be_u32 slot_count;
+    be_u32 raw_data_address;
+    be_u32 data_size;
+    be_u32 raw_data_size;
+  };
+  const auto datum = FindXexDatum(header, kXexTlsInfo);
+  const auto raw = datum ? datum->Read<RawTlsInfo>(0) : std::nullopt;
+  if (!raw) return std::nullopt;
+  return XexTlsInfo{raw->slot_count, raw->raw_data_address, raw->data_size, raw->raw_data_size};
+}
+
 std::optional<XexFileFormat> DecodeXexFileFormat(const ByteReader& header) {
   const auto datum = FindXexDatum(header, kXexFileFormatInfo);
   const auto raw = datum ? datum->Read<RawFileFormat>(0) : std::nullopt;

@@ -2,6 +2,8 @@
 
 #include <synchapi.h>
 
+#include "query.h"
+
 namespace compat {
 
 void Event::Set() {
@@ -18,6 +20,11 @@ void Event::Pulse() {
   Locked lock;
   Signal(lock);
   is_set_ = false;
+}
+
+EVENT_BASIC_INFORMATION Event::Query() const {
+  Locked lock;
+  return {manual_reset_ ? NotificationEvent : SynchronizationEvent, is_set_};
 }
 
 namespace {
@@ -45,4 +52,11 @@ BOOL ResetEvent(HANDLE event) {
 }
 BOOL PulseEvent(HANDLE event) {
   return Change(event, &Event::Pulse);
+}
+
+NTSTATUS NtQueryEvent(HANDLE event, EVENT_INFORMATION_CLASS, LPVOID information, ULONG length,
+                      ULONG* returned_length) {
+  const auto object = FindObject<Event>(event);
+  return object ? Answer(object->Query(), information, length, returned_length)
+                : STATUS_INVALID_HANDLE;
 }

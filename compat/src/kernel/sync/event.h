@@ -1,6 +1,8 @@
 // A flag to wait for. Also for other parts of this layer, which may signal it without a handle.
 #pragma once
 
+#include <winternl.h>
+
 #include "waitable.h"
 
 namespace compat {
@@ -12,6 +14,8 @@ class Event final : public Waitable {
   void Set();
   void Reset();
   void Pulse();  // releases who waits now
+
+  EVENT_BASIC_INFORMATION Query() const;
 
   bool IsSignaledFor(const Thread&) const override { return is_set_; }
   bool Take(Thread&) override {

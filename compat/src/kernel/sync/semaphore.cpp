@@ -1,6 +1,7 @@
 #include <errhandlingapi.h>
 #include <synchapi.h>
 
+#include "query.h"
 #include "waitable.h"
 
 namespace compat {
@@ -18,6 +19,11 @@ class Semaphore final : public Waitable {
     count_ += count;
     EndWaits(lock);
     return ERROR_SUCCESS;
+  }
+
+  SEMAPHORE_BASIC_INFORMATION Query() const {
+    Locked lock;
+    return {static_cast<ULONG>(count_), static_cast<ULONG>(maximum_)};
   }
 
   bool IsSignaledFor(const Thread&) const override { return count_ > 0; }
@@ -55,4 +61,11 @@ BOOL ReleaseSemaphore(HANDLE semaphore, LONG release_count, LONG* previous_count
   }
   if (error != ERROR_SUCCESS) SetLastError(error);
   return error == ERROR_SUCCESS;
+}
+
+NTSTATUS NtQuerySemaphore(HANDLE semaphore, SEMAPHORE_INFORMATION_CLASS, LPVOID information,
+                          ULONG length, ULONG* returned_length) {
+  const auto object = FindObject<Semaphore>(semaphore);
+  return object ? Answer(object->Query(), information, length, returned_length)
+                : STATUS_INVALID_HANDLE;
 }

@@ -1,6 +1,7 @@
 // What one thread sees of waits: result codes, what they take, which end first.
 #include <gtest/gtest.h>
 #include <windows.h>
+#include <winternl.h>
 
 #include <string>
 #include <vector>
@@ -116,6 +117,32 @@ TEST(Waits, SemaphoreKeepsItsLimits) {
   EXPECT_FALSE(ReleaseSemaphore(semaphore, 0, nullptr));
   EXPECT_TRUE(ReleaseSemaphore(semaphore, 1, &previous));
   EXPECT_EQ(previous, 2);  // the refused ones changed nothing
+  CloseHandle(semaphore);
+}
+
+TEST(Waits, QueriesTakeNothing) {
+  const HANDLE event = CreateEventA(nullptr, FALSE, TRUE, nullptr);
+  for (const LONG expected : {1, 1, 0}) {
+    EVENT_BASIC_INFORMATION state{};
+    if (expected == 0) ResetEvent(event);
+    ASSERT_EQ(NtQueryEvent(event, EventBasicInformation, &state, sizeof state, nullptr),
+              STATUS_SUCCESS);
+    EXPECT_EQ(state.EventType, SynchronizationEvent);
+    EXPECT_EQ(state.EventState, expected);
+  }
+  const HANDLE semaphore = CreateSemaphoreA(nullptr, 2, 10, nullptr);
+  SEMAPHORE_BASIC_INFORMATION counts{};
+  ULONG length = 0;
+  EXPECT_EQ(NtQuerySemaphore(semaphore, SemaphoreBasicInformation, &counts, sizeof counts, &length),
+            STATUS_SUCCESS);
+  EXPECT_EQ(counts.CurrentCount, 2u);
+  EXPECT_EQ(counts.MaximumCount, 10u);
+  EXPECT_EQ(length, sizeof counts);
+  EXPECT_EQ(NtQuerySemaphore(event, SemaphoreBasicInformation, &counts, sizeof counts, nullptr),
+            STATUS_INVALID_HANDLE);
+  EXPECT_EQ(NtQuerySemaphore(semaphore, SemaphoreBasicInformation, &counts, 4, nullptr),
+            STATUS_INFO_LENGTH_MISMATCH);
+  CloseHandle(event);
   CloseHandle(semaphore);
 }
 

@@ -13,6 +13,7 @@ class Semaphore : public WaitHandle {
 
   // False, with nothing changed, past the maximum.
   virtual bool Release(int32_t release_count, int32_t* out_previous_count) = 0;
+  virtual int32_t GetCount() const = 0;
 };
 
 }  // namespace orvane::thread

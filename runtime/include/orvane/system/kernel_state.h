@@ -17,6 +17,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -69,13 +70,16 @@ struct RecompiledModuleInfo {
 class KernelState {
  public:
   explicit KernelState(Runtime* runtime);
+  // A kernel that stands alone, as in tests.
+  KernelState(runtime::FunctionDispatcher* function_dispatcher,
+              filesystem::VirtualFileSystem* file_system, const std::filesystem::path& content_root);
   ~KernelState();
   KernelState(const KernelState&) = delete;
   KernelState& operator=(const KernelState&) = delete;
 
   static KernelState* instance() { return shared_kernel_state_; }
 
-  Runtime* runtime() const { return runtime_; }
+  Runtime* runtime() const { return runtime_; }  // null when the kernel stands alone
   memory::Memory* memory() const { return memory_; }
   runtime::FunctionDispatcher* function_dispatcher() const { return function_dispatcher_; }
   filesystem::VirtualFileSystem* file_system() const { return file_system_; }
@@ -199,10 +203,15 @@ class KernelState {
     uint32_t priority;
   };
 
+  KernelState(Runtime* runtime, runtime::FunctionDispatcher* function_dispatcher,
+              filesystem::VirtualFileSystem* file_system, const std::filesystem::path& content_root);
+  void InitGuestGlobals();
+
   void StartDispatchWorker();
   void StopDispatchWorker();
   void KernelDispatchWorker();
-  void Run(const DeferredCompletion& item);
+  std::optional<DeferredCompletion> TakeDeferredCompletion();
+  void RunDeferredCompletion(const DeferredCompletion& item);
 
   void EndPendingLoad(const std::string& path);
 

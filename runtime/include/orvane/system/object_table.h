@@ -69,20 +69,28 @@ class ObjectTable {
 
  private:
   struct Slot {
-    int32_t handle_reference_count = 0;
     XObject* object = nullptr;
+    int32_t handle_reference_count = 0;
+    uint32_t generation = 0;  // how often the handle was given away
+  };
+  struct NamedHandle {
+    X_HANDLE handle;
+    uint32_t generation;
   };
 
   // These want the global critical region.
   Slot* LookupSlot(X_HANDLE handle);
   X_STATUS FindFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);
-  object_ref<XObject> TakeObject(Slot* slot, X_HANDLE handle);
-  void ForgetNameOf(const XObject& object, X_HANDLE closed_handle);
+  // The slot's reference goes to the caller.
+  object_ref<XObject> Close(Slot* slot);
+  XObject* Empty(Slot* slot);
+  NamedHandle Named(X_HANDLE handle);
 
   std::vector<Slot> slots_;
-  uint32_t scan_start_ = 0;
-  std::unordered_map<std::string, X_HANDLE> names_;  // in lower case
+  uint32_t scan_start_ = 0;  // where the search for a free slot begins
+  uint32_t scan_skip_ = 0;   // how many slots from there on are known to be taken
+  std::unordered_map<std::string, NamedHandle> names_;  // in lower case
 };
 
 }  // namespace orvane::system::util

@@ -2,18 +2,19 @@
 #pragma once
 
 #include <orvane/system/module.h>
+#include <orvane/system/xex_format.h>
 #include <orvane/system/xmodule.h>
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 
 namespace orvane::runtime {
 class XexModule;
-struct XexOptionalHeader;
-}  // namespace orvane::runtime
+}
 
 namespace orvane::system {
 
@@ -48,6 +49,8 @@ class UserModule final : public XModule {
   X_STATUS GetOptionalHeader(uint32_t key, runtime::XexOptionalHeader* out_header) const;
   // The value, or the guest address of what the header holds under the key.
   X_STATUS GetOptionalHeaderValue(uint32_t key, uint32_t* out_value) const;
+
+  std::optional<runtime::XexTlsInfo> tls_info() const;
 
   static object_ref<UserModule> Restore(KernelState* kernel_state, stream::ByteStream* stream,
                                         std::string_view path);

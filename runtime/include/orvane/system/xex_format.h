@@ -86,6 +86,15 @@ struct XexBlockInfo {
 };
 std::optional<XexBlockInfo> DecodeXexBlockInfo(const ByteReader& bytes, uint64_t offset);
 
+// The template of what each thread has for itself.
+struct XexTlsInfo {
+  uint32_t slot_count;
+  uint32_t raw_data_address;  // in the image
+  uint32_t data_size;
+  uint32_t raw_data_size;  // the rest is zeros
+};
+std::optional<XexTlsInfo> DecodeXexTlsInfo(const ByteReader& header);
+
 struct XexFileFormat {
   enum Compression : uint16_t { kNone = 0, kBasic = 1, kLzx = 2 };
   struct BasicBlock {

@@ -4,6 +4,7 @@
 // region, and waits for nobody.
 #pragma once
 
+#include <orvane/platform/wait_handle.h>
 #include <orvane/system/guest_records.h>
 #include <orvane/system/object_ref.h>
 #include <orvane/system/x_status.h>
@@ -24,9 +25,6 @@ class Memory;
 }
 namespace orvane::stream {
 class ByteStream;
-}
-namespace orvane::thread {
-class WaitHandle;
 }
 
 namespace orvane::system {
@@ -161,6 +159,10 @@ class XObject {
 
  private:
   friend class util::ObjectTable;  // which changes the handles
+
+  // The guest's result of a wait, which these objects ended. The index is that of the first one.
+  static X_STATUS EndWait(thread::WaitResult result, std::span<XObject* const> satisfied,
+                          size_t index = 0);
 
   // These want the global critical region.
   void AddHandle(X_HANDLE handle);

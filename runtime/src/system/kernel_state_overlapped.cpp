@@ -1,0 +1,192 @@
+// Finishing the system library's asynchronous calls.
+#include <compat/thread_control.h>
+#include <orvane/core/fatal_error.h>
+#include <orvane/core/log.h>
+#include <orvane/platform/thread.h>
+#include <orvane/system/global_region.h>
+#include <orvane/system/kernel_state.h>
+#include <orvane/system/memory.h>
+#include <orvane/system/xevent.h>
+#include <orvane/system/xthread.h>
+
+#include <atomic>
+#include <exception>
+#include <utility>
+
+namespace orvane::system {
+namespace {
+
+constexpr X_RESULT X_ERROR_IO_PENDING = 997;
+constexpr uint32_t kNoLength = 0xFFFFFFFF;
+
+constexpr uint32_t kDispatchStackSize = 0x20000;
+// Games expect these calls to take their time.
+constexpr uint32_t kDeferralMilliseconds = 100;
+
+// Games poll the result, so what else they read must be there before it.
+void StoreResult(XOVERLAPPED& record, X_RESULT result) {
+  std::atomic_ref(reinterpret_cast<uint32_t&>(record.result))
+      .store(ByteSwap(result), std::memory_order_release);
+}
+
+}  // namespace
+
+void KernelState::CompleteOverlappedEx(uint32_t overlapped, X_RESULT result,
+                                       uint32_t extended_error, uint32_t length) {
+  XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
+  // The game may use the record anew as soon as it sees the result.
+  const X_HANDLE event_handle = record.event;
+  const X_HANDLE thread_handle = record.context;
+  const uint32_t completion_routine = record.completion_routine;
+  record.extended_error = extended_error;
+  record.length = length;
+  StoreResult(record, result);
+
+  if (const auto event = object_table_.LookupObject<XEvent>(event_handle)) event->Set(0, false);
+  if (completion_routine == 0) return;
+  if (const auto thread = object_table_.LookupObject<XThread>(thread_handle)) {
+    thread->EnqueueApc(completion_routine, result, length, overlapped);
+  }
+}
+
+void KernelState::CompleteOverlapped(uint32_t overlapped, X_RESULT result) {
+  CompleteOverlappedEx(overlapped, result, result, 0);
+}
+
+void KernelState::CompleteOverlappedImmediate(uint32_t overlapped, X_RESULT result) {
+  CompleteOverlappedImmediateEx(overlapped, result, result, result == 0 ? 0 : kNoLength);
+}
+
+void KernelState::CompleteOverlappedImmediateEx(uint32_t overlapped, X_RESULT result,
+                                                uint32_t extended_error, uint32_t length) {
+  memory_->TranslateVirtual<XOVERLAPPED>(overlapped)->context = XThread::GetCurrentThreadHandle();
+  CompleteOverlappedEx(overlapped, result, extended_error, length);
+}
+
+void KernelState::CompleteOverlappedDeferred(Callback work, uint32_t overlapped, X_RESULT result,
+                                             Callback pre_callback, Callback post_callback) {
+  CompleteOverlappedDeferredEx(std::move(work), overlapped, result, result, 0,
+                               std::move(pre_callback), std::move(post_callback));
+}
+
+void KernelState::CompleteOverlappedDeferred(ResultFunction completion, uint32_t overlapped,
+                                             Callback pre_callback, Callback post_callback) {
+  CompleteOverlappedDeferredEx(
+      [completion = std::move(completion)](uint32_t& extended_error, uint32_t& length) {
+        length = 0;
+        return extended_error = completion();
+      },
+      overlapped, std::move(pre_callback), std::move(post_callback));
+}
+
+void KernelState::CompleteOverlappedDeferredEx(Callback work, uint32_t overlapped, X_RESULT result,
+                                               uint32_t extended_error, uint32_t length,
+                                               Callback pre_callback, Callback post_callback) {
+  CompleteOverlappedDeferredEx(
+      [work = std::move(work), result, extended_error, length](uint32_t& out_extended_error,
+                                                               uint32_t& out_length) {
+        work();
+        out_extended_error = extended_error;
+        out_length = length;
+        return result;
+      },
+      overlapped, std::move(pre_callback), std::move(post_callback));
+}
+
+void KernelState::CompleteOverlappedDeferredEx(CompletionFunction completion, uint32_t overlapped,
+                                               Callback pre_callback, Callback post_callback) {
+  log::Debug(log::sys_category(), "CompleteOverlappedDeferredEx: queuing for overlapped {:08X}",
+             overlapped);
+  XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
+  record.context = XThread::GetCurrentThreadHandle();
+  StoreResult(record, X_ERROR_IO_PENDING);
+  {
+    std::lock_guard region(runtime::GetGlobalCriticalMutex());
+    kernel_dispatch_queue_.push_back({overlapped, std::move(completion), std::move(pre_callback),
+                                      std::move(post_callback)});
+  }
+  dispatch_wake_up_->Set();
+}
+
+void KernelState::RunDeferredCompletion(const DeferredCompletion& item) {
+  const uint32_t overlapped = item.overlapped;
+  if (item.pre_callback) {
+    log::Debug(log::sys_category(), "Deferred overlapped {:08X}: running pre_callback", overlapped);
+    item.pre_callback();
+  }
+  log::Debug(log::sys_category(), "Deferred overlapped {:08X}: sleeping {}ms", overlapped,
+             kDeferralMilliseconds);
+  thread::Sleep(kDeferralMilliseconds * 1000);
+  log::Debug(log::sys_category(), "Deferred overlapped {:08X}: running completion", overlapped);
+  uint32_t extended_error = 0;
+  uint32_t length = 0;
+  const X_RESULT result = item.completion(extended_error, length);
+  log::Debug(log::sys_category(), "Deferred overlapped {:08X}: completing with result {:08X}",
+             overlapped, result);
+  CompleteOverlappedEx(overlapped, result, extended_error, length);
+  if (item.post_callback) {
+    log::Debug(log::sys_category(), "Deferred overlapped {:08X}: running post_callback",
+               overlapped);
+    item.post_callback();
+  }
+}
+
+void KernelState::StartDispatchWorker() {
+  if (dispatch_running_.exchange(true)) return;
+  dispatch_thread_ = make_object<XHostThread>(this, kDispatchStackSize, 0, [this] {
+    KernelDispatchWorker();
+    return 0;
+  });
+  dispatch_thread_->set_name("Kernel Dispatch");
+  const X_STATUS status = dispatch_thread_->Create();
+  if (XSucceeded(status)) return;
+  dispatch_running_ = false;
+  dispatch_thread_.reset();
+  log::Critical(log::core_category(),
+                "[FATAL] Failed to create kernel dispatch thread (status {:#x})", status);
+  FlushLogAndAbort();
+}
+
+void KernelState::StopDispatchWorker() {
+  if (!dispatch_running_.exchange(false)) return;
+  dispatch_wake_up_->Set();
+  dispatch_thread_->Wait(0, 0, 0, nullptr);
+  kernel_dispatch_queue_.clear();
+}
+
+std::optional<KernelState::DeferredCompletion> KernelState::TakeDeferredCompletion() {
+  std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  if (kernel_dispatch_queue_.empty()) return std::nullopt;
+  std::optional item(std::move(kernel_dispatch_queue_.front()));
+  kernel_dispatch_queue_.pop_front();
+  if (cvars::log_noisy()) {
+    log::Debug(log::sys_category(), "Dispatch thread processing queued item ({} remaining)",
+               kernel_dispatch_queue_.size());
+  }
+  return item;
+}
+
+void KernelState::KernelDispatchWorker() {
+  while (dispatch_running_) {
+    const std::optional<DeferredCompletion> item = TakeDeferredCompletion();
+    if (!item) {
+      thread::Wait(dispatch_wake_up_.get(), false);
+      continue;
+    }
+    // Whoever waits for the call would wait for ever.
+    try {
+      RunDeferredCompletion(*item);
+    } catch (const std::exception& exception) {
+      log::Critical(log::core_category(),
+                    "[FATAL] Dispatch thread: deferred completion threw '{}'", exception.what());
+      FlushLogAndAbort();
+    } catch (...) {
+      log::Critical(log::core_category(),
+                    "[FATAL] Dispatch thread: deferred completion threw non-std exception");
+      FlushLogAndAbort();
+    }
+    if (cvars::log_noisy()) log::Debug(log::sys_category(), "Dispatch thread completed item");
+  }
+}
+
+}  // namespace orvane::system

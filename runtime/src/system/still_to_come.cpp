@@ -1,0 +1,26 @@
+// What the kernel calls of threads, files and the game's modules before their sources are there.
+// Their definitions take the place of these; the file goes when all have come.
+#include <orvane/core/fatal_error.h>
+
+#define STILL_TO_COME(symbol) \
+  extern "C" [[gnu::weak]] void symbol() { orvane::FatalError(#symbol " is still to come"); }
+
+// clang-format off
+STILL_TO_COME(_ZN6orvane6system10UserModule12FindResourceESt17basic_string_viewIcSt11char_traitsIcEEPjS6_)
+STILL_TO_COME(_ZN6orvane6system10UserModule7RestoreEPNS0_11KernelStateEPNS_6stream10ByteStreamESt17basic_string_viewIcSt11char_traitsIcEE)
+STILL_TO_COME(_ZN6orvane6system11KernelState16UnloadUserModuleENS0_10object_refINS0_10UserModuleEEEb)
+STILL_TO_COME(_ZN6orvane6system11XHostThreadC1EPNS0_11KernelStateEjjSt8functionIFivEE)
+STILL_TO_COME(_ZN6orvane6system5XFile7RestoreEPNS0_11KernelStateEPNS_6stream10ByteStreamE)
+STILL_TO_COME(_ZN6orvane6system7XThread10EnqueueApcEjjjj)
+STILL_TO_COME(_ZN6orvane6system7XThread11SetTlsValueEjj)
+STILL_TO_COME(_ZN6orvane6system7XThread11thread_nameB5cxx11Ev)
+STILL_TO_COME(_ZN6orvane6system7XThread6CreateEv)
+STILL_TO_COME(_ZN6orvane6system7XThread6ResumeEPj)
+STILL_TO_COME(_ZN6orvane6system7XThread7RestoreEPNS0_11KernelStateEPNS_6stream10ByteStreamE)
+STILL_TO_COME(_ZN6orvane6system7XThread8set_nameESt17basic_string_viewIcSt11char_traitsIcEE)
+STILL_TO_COME(_ZN6orvane6system7XThread9TerminateEi)
+STILL_TO_COME(_ZN6orvane6system7XThreadC1EPNS0_11KernelStateEjjjjjbbj)
+STILL_TO_COME(_ZNK6orvane6system10UserModule22GetOptionalHeaderValueEjPj)
+STILL_TO_COME(_ZNK6orvane6system10UserModule8title_idEv)
+STILL_TO_COME(_ZNK6orvane6system10UserModule8tls_infoEv)
+STILL_TO_COME(_ZNK6orvane6system7XThread12guest_recordEv)

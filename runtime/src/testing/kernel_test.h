@@ -1,0 +1,65 @@
+// A kernel for the tests of one suite, over guest memory and a dispatcher with the function table
+// of a small game. There can be only one at a time.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <orvane/system/export_resolver.h>
+#include <orvane/system/function_dispatcher.h>
+#include <orvane/system/kernel_state.h>
+#include <orvane/system/memory.h>
+
+#include <memory>
+
+namespace orvane::testing {
+
+class TestKernel {
+ public:
+  static constexpr uint32_t kImageBase = 0x82000000;
+  static constexpr uint32_t kImageSize = 0x20000;
+  static constexpr uint32_t kCodeBase = 0x82010000;
+  static constexpr uint32_t kCodeSize = 0x1000;
+
+  TestKernel() {
+    EXPECT_TRUE(memory_.Initialize());
+    EXPECT_TRUE(
+        dispatcher_.InitializeFunctionTable(kCodeBase, kCodeSize, kImageBase, kImageSize, true));
+    state_ = std::make_unique<system::KernelState>(&dispatcher_, nullptr, "");
+  }
+  ~TestKernel() {
+    state_.reset();
+    memory_.DestroyFunctionTable(kCodeBase);
+  }
+
+  memory::Memory& memory() { return memory_; }
+  runtime::ExportResolver& export_resolver() { return resolver_; }
+  runtime::FunctionDispatcher& dispatcher() { return dispatcher_; }
+  system::KernelState& state() { return *state_; }
+
+ private:
+  memory::Memory memory_;
+  runtime::ExportResolver resolver_;
+  runtime::FunctionDispatcher dispatcher_{&memory_, &resolver_};
+  std::unique_ptr<system::KernelState> state_;
+};
+
+class KernelTest : public ::testing::Test {
+ protected:
+  static void SetUpTestSuite() { kernel_ = std::make_unique<TestKernel>(); }
+  static void TearDownTestSuite() { kernel_.reset(); }
+
+  static system::KernelState* kernel_state() { return &kernel_->state(); }
+  static system::util::ObjectTable& table() { return *kernel_state()->object_table(); }
+  static memory::Memory& memory() { return kernel_->memory(); }
+
+  // Zeroed guest memory, given back with the kernel.
+  template <typename T>
+  static T* AllocateGuest(uint32_t* out_address = nullptr) {
+    const uint32_t address = memory().SystemAlloc(sizeof(T), 32);
+    if (out_address) *out_address = address;
+    return memory().TranslateVirtual<T>(address);
+  }
+
+  static inline std::unique_ptr<TestKernel> kernel_;
+};
+
+}  // namespace orvane::testing
