@@ -94,4 +94,36 @@ Executor::Result Executor::Run(LaneMask occupied, LaneMask writing) {
   return {writing & occupied & ~execution.writing, execution.is_over_budget};
 }
 
+Executor::Result Executor::RunThreadGroup(const std::array<uint32_t, 3>& group) {
+  const auto& size = program_->declarations.thread_group_size;
+  const auto set = [&](dxbc::OperandType type, int component, int lane, uint32_t value) {
+    // Place 0 takes what the shader does not ask for.
+    if (const Place place = program_->FindInput(type, 0, component)) {
+      lanes(place).words[lane] = value;
+    }
+  };
+  Result result;
+  int lane = 0;
+  const auto run = [&] {
+    const LaneMask threads = (1u << lane) - 1;
+    result.is_over_budget |= Run(threads, threads).is_over_budget;
+    lane = 0;
+  };
+  std::array<uint32_t, 3> thread;
+  for (thread[2] = 0; thread[2] < size[2]; ++thread[2]) {
+    for (thread[1] = 0; thread[1] < size[1]; ++thread[1]) {
+      for (thread[0] = 0; thread[0] < size[0]; ++thread[0]) {
+        for (int i = 0; i < 3; ++i) {
+          set(dxbc::OperandType::kInputThreadIdInGroup, i, lane, thread[i]);
+          set(dxbc::OperandType::kInputThreadGroupId, i, lane, group[i]);
+          set(dxbc::OperandType::kInputThreadId, i, lane, group[i] * size[i] + thread[i]);
+        }
+        if (++lane == kLaneCount) run();
+      }
+    }
+  }
+  if (lane) run();
+  return result;
+}
+
 }  // namespace compat::shader

@@ -38,6 +38,9 @@ class Executor {
   // neighbours' derivatives only: they change no memory.
   Result Run(LaneMask occupied, LaneMask writing);
 
+  // Runs one thread group of a compute shader, whatever its size.
+  Result RunThreadGroup(const std::array<uint32_t, 3>& group);
+
   // Of a geometry shader: the vertices it left in Program::EmittedPlace.
   uint32_t emitted_vertices(int lane) const { return execution_.emitted_vertices[lane]; }
 

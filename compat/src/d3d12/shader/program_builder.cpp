@@ -46,6 +46,11 @@ bool ProgramBuilder::Fail(const std::string& reason) {
 }
 
 bool ProgramBuilder::Supported() {
+  const auto& [x, y, z] = source_.thread_group_size;
+  if (x - 1 >= 1024 || y - 1 >= 1024 || z - 1 >= 64 || x * y * z > 1024) {
+    instruction_index_ = ~0u;
+    return Fail("an unsound thread group");
+  }
   switch (source_.type) {
     case dxbc::ProgramType::kPixel:
     case dxbc::ProgramType::kVertex:

@@ -12,7 +12,7 @@ class TestResources : public Resources {
  public:
   std::span<const uint32_t> FindConstantBuffer(const ResourceRange&,
                                                uint32_t register_index) override {
-    return constants[register_index];
+    return constants[register_index % constants.size()];
   }
   BufferView FindBuffer(const ResourceRange&, uint32_t) override {
     view.data = reinterpret_cast<uint8_t*>(memory.data());
