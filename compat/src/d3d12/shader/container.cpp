@@ -188,7 +188,7 @@ bool ReadContainer(std::span<const uint8_t> bytes, Container& container, std::st
         break;
       case dxbc::FourCc('S', 'H', 'E', 'X'):
         container.code.resize(data.size() / 4);
-        std::memcpy(container.code.data(), data.data(), container.code.size() * 4);
+        for (size_t j = 0; j < container.code.size(); ++j) container.code[j] = Word(data, j * 4);
         break;
       default:
         break;  // Descriptions for people and tools.

@@ -15,8 +15,8 @@
 #define COMPAT_SHADER_NEXT(next) return (next)
 #endif
 
-#define COMPAT_SHADER_HANDLER                                  \
-  const uint16_t *__restrict code, std::byte *__restrict file, \
+#define COMPAT_SHADER_HANDLER                                                                    \
+  [[maybe_unused]] const uint16_t *__restrict code, [[maybe_unused]] std::byte *__restrict file, \
       [[maybe_unused]] Execution *execution, [[maybe_unused]] const Handlers *handlers
 
 #ifdef __AVX2__

@@ -235,8 +235,6 @@ inline const uint16_t* DiscardIfZero(COMPAT_SHADER_HANDLER) {
 }
 
 inline const uint16_t* End(COMPAT_SHADER_HANDLER) {
-  static_cast<void>(code);
-  static_cast<void>(file);
   return Finish();
 }
 

@@ -7,6 +7,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <type_traits>
 
 namespace compat::shader {
 inline namespace COMPAT_SHADER_INSTRUCTION_SET {
@@ -104,6 +105,17 @@ inline float Cosine(float value) {
   return Turn(value, 1);
 }
 
+template <float (*kFunction)(float)>
+struct ForGreatAngles : std::false_type {};
+template <>
+struct ForGreatAngles<Sine> : std::true_type {
+  static double Run(double value) { return std::sin(value); }
+};
+template <>
+struct ForGreatAngles<Cosine> : std::true_type {
+  static double Run(double value) { return std::cos(value); }
+};
+
 inline uint32_t FirstBitHigh(uint32_t value) {
   return value ? static_cast<uint32_t>(std::countl_zero(value)) : 0xFFFFFFFF;
 }
@@ -143,15 +155,14 @@ struct ValueFunction<T (*)(T), kRun> {
     T* out = reinterpret_cast<T*>(results.words);
     for (int lane = 0; lane < kLaneCount; ++lane) out[lane] = kRun(values[lane]);
     if constexpr (std::is_same_v<T, float>) {
-      if constexpr (kRun == functions::Sine) RepeatGreatAngles(std::sin, values, out);
-      if constexpr (kRun == functions::Cosine) RepeatGreatAngles(std::cos, values, out);
+      if constexpr (functions::ForGreatAngles<kRun>::value) RepeatGreatAngles(values, out);
     }
   }
 
-  static void RepeatGreatAngles(double (*function)(double), const float* values, float* out) {
+  static void RepeatGreatAngles(const float* values, float* out) {
     for (int lane = 0; lane < kLaneCount; ++lane) {
       if (std::fabs(values[lane]) <= functions::kMaxAngle) continue;
-      out[lane] = static_cast<float>(function(values[lane]));
+      out[lane] = static_cast<float>(functions::ForGreatAngles<kRun>::Run(values[lane]));
     }
   }
 };
