@@ -4,16 +4,10 @@
 #include "engine_arithmetic.h"
 #include "engine_flow.h"
 #include "engine_functions.h"
+#include "engine_memory.h"
 
 namespace compat::shader {
 inline namespace COMPAT_SHADER_INSTRUCTION_SET {
-
-template <void (*kRun)(const uint16_t*, std::byte*, Execution&)>
-inline const uint16_t* CallMemory(COMPAT_SHADER_HANDLER) {
-  LeaveVectors();
-  kRun(code, file, *execution);
-  COMPAT_SHADER_NEXT(code + code[1]);
-}
 
 template <bool kAllLanes>
 constexpr Handlers MakeHandlers() {
@@ -36,13 +30,16 @@ constexpr Handlers MakeHandlers() {
 #define FUNCTION(name) \
   COUNTS(name, Handle, ValueFunction<decltype(&functions::name), &functions::name>)
 #define FLOW(name) set(Operation::k##name, 1, flow::name);
-#define MEMORY(name) set(Operation::k##name, 1, CallMemory<shader::name>);
+#define MEMORY(name) set(Operation::k##name, 1, memory::Call<shader::name>);
   COMPAT_SHADER_ARITHMETIC(PLAIN)
   COMPAT_SHADER_SHIFTS(PLAIN)
   COMPAT_SHADER_MODIFIED(MODIFIED)
   COMPAT_SHADER_FUNCTIONS(FUNCTION)
   COMPAT_SHADER_FLOW(FLOW)
   COMPAT_SHADER_MEMORY(MEMORY)
+  set(Operation::kLoadConstant, 1, memory::LoadConstant<kAllLanes>);
+  set(Operation::kLoadRaw, 1, memory::LoadRaw<kAllLanes>);
+  set(Operation::kLoadTyped, 1, memory::LoadTyped<kAllLanes>);
 #undef COUNTS
 #undef PLAIN
 #undef MODIFIED

@@ -13,6 +13,9 @@ namespace compat::shader {
 
 inline constexpr size_t kMaxLevels = 128;
 
+// No constant buffer is larger.
+inline constexpr uint32_t kMaxVectors = 4096;
+
 struct Execution;
 struct Handlers;
 

@@ -1,6 +1,6 @@
 // Operations on buffers, arrays and textures; program_memory.cpp lays out their operands. They go
 // through the running lanes one by one and leave the others' registers alone.
-#include "execution.h"
+#include "memory_operands.h"
 
 #include <bit>
 #include <cstring>
@@ -8,30 +8,10 @@
 namespace compat::shader {
 namespace {
 
-Lanes& LanesAt(std::byte* file, uint16_t place) {
-  return *reinterpret_cast<Lanes*>(file + size_t{place} * (sizeof(Lanes) / kPlaceScale));
-}
-
-uint32_t LongWord(const uint16_t* code) {
-  uint32_t value;
-  std::memcpy(&value, code, sizeof(value));
-  return value;
-}
-
 template <typename Function>
 void ForEachLane(LaneMask lanes, Function function) {
   for (; lanes; lanes &= lanes - 1) function(std::countr_zero(lanes));
 }
-
-// A place and a component for each value that an operation moves.
-struct Transfers {
-  explicit Transfers(const uint16_t* code) : count(code[0]), pairs(code + 1) {}
-  uint16_t Place(int i) const { return pairs[2 * i]; }
-  uint16_t Component(int i) const { return pairs[2 * i + 1]; }
-
-  int count;
-  const uint16_t* pairs;
-};
 
 // Other threads may work on the same memory; what they see is their shaders' business.
 uint32_t ReadWord(const uint8_t* address) {
@@ -41,25 +21,16 @@ void WriteWord(uint8_t* address, uint32_t value) {
   __atomic_store_n(reinterpret_cast<uint32_t*>(address), value, __ATOMIC_RELAXED);
 }
 
-struct BufferOperands {
-  BufferOperands(const uint16_t* code, std::byte* file, Execution& execution)
-      : view(execution.buffers[code[2]]), addresses(LanesAt(file, code[3])), transfers(code + 4) {}
+// The word of a raw buffer, or null outside of it.
+uint8_t* WordAt(const BufferView& view, uint32_t address, uint32_t component) {
+  const uint64_t offset = uint64_t{address & ~3u} + component * 4;
+  return offset + 4 <= view.size ? view.data + offset : nullptr;
+}
 
-  // The word of a raw buffer, or null outside of it.
-  uint8_t* Word(int lane, uint32_t component) const {
-    const uint64_t offset = uint64_t{addresses.words[lane] & ~3u} + component * 4;
-    return offset + 4 <= view.size ? view.data + offset : nullptr;
-  }
-
-  uint8_t* Element(int lane) const {
-    const uint64_t offset = uint64_t{addresses.words[lane]} * view.element_size;
-    return offset + view.element_size <= view.size ? view.data + offset : nullptr;
-  }
-
-  const BufferView& view;
-  const Lanes& addresses;
-  Transfers transfers;
-};
+uint8_t* ElementAt(const BufferView& view, uint32_t number) {
+  const uint64_t offset = uint64_t{number} * view.element_size;
+  return offset + view.element_size <= view.size ? view.data + offset : nullptr;
+}
 
 void LoadElement(const BufferView& view, const uint8_t* element, uint32_t components[4]) {
   if (!element) {
@@ -79,7 +50,7 @@ void ChangeWords(const uint16_t* code, std::byte* file, Execution& execution, Ch
   const BufferOperands operands(code, file, execution);
   const Lanes& values = LanesAt(file, operands.transfers.Place(0));
   ForEachLane(execution.running & execution.writing, [&](int lane) {
-    if (uint8_t* word = operands.Word(lane, 0)) {
+    if (uint8_t* word = WordAt(operands.view, operands.addresses.words[lane], 0)) {
       change(reinterpret_cast<uint32_t*>(word), values.words[lane]);
     }
   });
@@ -185,22 +156,6 @@ void LoadFromTexture(const uint16_t* code, std::byte* file, Execution& execution
 
 }  // namespace
 
-void LoadConstant(const uint16_t* code, std::byte* file, Execution& execution) {
-  const auto constants = code[2] == Program::kImmediateBuffer
-                             ? execution.program->declarations.immediate_constants
-                             : execution.constant_buffers[code[2]];
-  const Lanes& indices = LanesAt(file, code[3]);
-  const uint32_t offset = LongWord(code + 4);
-  const Transfers transfers(code + 6);
-  for (int i = 0; i < transfers.count; ++i) {
-    Lanes& target = LanesAt(file, transfers.Place(i));
-    ForEachLane(execution.running, [&](int lane) {
-      const uint64_t word = uint64_t{offset + indices.words[lane]} * 4 + transfers.Component(i);
-      target.words[lane] = word < constants.size() ? constants[word] : 0;
-    });
-  }
-}
-
 void LoadIndexed(const uint16_t* code, std::byte* file, Execution& execution) {
   const ArrayOperands operands(code, file);
   ForEachLane(execution.running, [&](int lane) {
@@ -223,45 +178,25 @@ void StoreIndexed(const uint16_t* code, std::byte* file, Execution& execution) {
   });
 }
 
-void LoadRaw(const uint16_t* code, std::byte* file, Execution& execution) {
-  const BufferOperands operands(code, file, execution);
-  ForEachLane(execution.running, [&](int lane) {
-    // The address may be overwritten by what is loaded.
-    uint32_t values[4];
-    for (int i = 0; i < operands.transfers.count; ++i) {
-      const uint8_t* word = operands.Word(lane, operands.transfers.Component(i));
-      values[i] = word ? ReadWord(word) : 0;
-    }
-    for (int i = 0; i < operands.transfers.count; ++i) {
-      LanesAt(file, operands.transfers.Place(i)).words[lane] = values[i];
-    }
-  });
-}
-
 void StoreRaw(const uint16_t* code, std::byte* file, Execution& execution) {
   const BufferOperands operands(code, file, execution);
-  ForEachLane(execution.running & execution.writing, [&](int lane) {
-    for (int i = 0; i < operands.transfers.count; ++i) {
-      uint8_t* word = operands.Word(lane, operands.transfers.Component(i));
-      if (word) WriteWord(word, LanesAt(file, operands.transfers.Place(i)).words[lane]);
-    }
-  });
+  const LaneMask lanes = execution.running & execution.writing;
+  for (int i = 0; i < operands.transfers.count; ++i) {
+    const Lanes& values = LanesAt(file, operands.transfers.Place(i));
+    ForEachLane(lanes, [&](int lane) {
+      uint8_t* word = WordAt(operands.view, operands.addresses.words[lane], i);
+      if (word) WriteWord(word, values.words[lane]);
+    });
+  }
 }
 
 void LoadTyped(const uint16_t* code, std::byte* file, Execution& execution) {
   const BufferOperands operands(code, file, execution);
   const Transfers& transfers = operands.transfers;
-  if (transfers.count == 1 && transfers.Component(0) == 0 && !operands.view.decode) {
-    Lanes& target = LanesAt(file, transfers.Place(0));
-    ForEachLane(execution.running, [&](int lane) {
-      const uint8_t* element = operands.Element(lane);
-      target.words[lane] = element ? ReadWord(element) : 0;
-    });
-    return;
-  }
   ForEachLane(execution.running, [&](int lane) {
     uint32_t components[4];
-    LoadElement(operands.view, operands.Element(lane), components);
+    LoadElement(operands.view, ElementAt(operands.view, operands.addresses.words[lane]),
+                components);
     for (int i = 0; i < transfers.count; ++i) {
       LanesAt(file, transfers.Place(i)).words[lane] = components[transfers.Component(i)];
     }
@@ -271,8 +206,18 @@ void LoadTyped(const uint16_t* code, std::byte* file, Execution& execution) {
 void StoreTyped(const uint16_t* code, std::byte* file, Execution& execution) {
   const BufferOperands operands(code, file, execution);
   const BufferView& view = operands.view;
-  ForEachLane(execution.running & execution.writing, [&](int lane) {
-    uint8_t* element = operands.Element(lane);
+  const LaneMask lanes = execution.running & execution.writing;
+  if (view.element_size == 4 && !view.encode) {
+    const Lanes& values = LanesAt(file, operands.transfers.Place(0));
+    const uint32_t count = view.size / 4;
+    ForEachLane(lanes, [&](int lane) {
+      const uint32_t number = operands.addresses.words[lane];
+      if (number < count) WriteWord(view.data + size_t{number} * 4, values.words[lane]);
+    });
+    return;
+  }
+  ForEachLane(lanes, [&](int lane) {
+    uint8_t* element = ElementAt(operands.view, operands.addresses.words[lane]);
     if (!element) return;
     if (view.encode) {
       uint32_t components[4];

@@ -127,12 +127,13 @@ namespace compat::shader {
   X(DiscardIfZero)            \
   X(End)
 
-// Memory and textures, lane by lane. The word after the operation is the length of the whole.
+// Memory and textures. The word after the operation is the length of the whole.
+#define COMPAT_SHADER_LOADS(X) \
+  X(LoadConstant)              \
+  X(LoadRaw)
 #define COMPAT_SHADER_MEMORY(X) \
-  X(LoadConstant)               \
   X(LoadIndexed)                \
   X(StoreIndexed)               \
-  X(LoadRaw)                    \
   X(StoreRaw)                   \
   X(LoadTyped)                  \
   X(StoreTyped)                 \
@@ -149,9 +150,10 @@ namespace compat::shader {
 enum class Operation : uint16_t {
 #define X(name, ...) k##name,
   COMPAT_SHADER_ARITHMETIC(X) COMPAT_SHADER_SHIFTS(X) COMPAT_SHADER_MODIFIED(X)
-      COMPAT_SHADER_FUNCTIONS(X) COMPAT_SHADER_FLOW(X) COMPAT_SHADER_MEMORY(X)
+      COMPAT_SHADER_FUNCTIONS(X) COMPAT_SHADER_FLOW(X) COMPAT_SHADER_LOADS(X)
+          COMPAT_SHADER_MEMORY(X)
 #undef X
-          kCount,
+              kCount,
 };
 
 // Operations stand in the program as this number, for 1 to 4 components.

@@ -1,5 +1,7 @@
 #include "program_builder.h"
 
+#include "execution.h"
+
 #include <algorithm>
 #include <bit>
 
@@ -11,9 +13,6 @@ using dxbc::OperandType;
 namespace {
 
 constexpr uint32_t kMaxPlaces = 0x10000 / kPlaceScale;
-
-// No constant buffer is larger.
-constexpr uint32_t kMaxVectors = 4096;
 
 // Values that only live within one instruction.
 constexpr uint32_t kScratchCount = 64;

@@ -138,6 +138,13 @@ inline Words HighProduct(Words a, Words b) {
   return (Words)_mm256_blend_epi16(_mm256_srli_epi64(even, 32), odd, 0xCC);
 }
 
+// The words with these numbers, 0 where the mask is clear. Numbers below 2^31.
+inline Words Gather(const uint8_t* words, Words numbers, Words mask) {
+  return (Words)_mm256_mask_i32gather_epi32(_mm256_setzero_si256(),
+                                            reinterpret_cast<const int*>(words), (__m256i)numbers,
+                                            (__m256i)mask, 4);
+}
+
 #else
 
 inline Words Select(Words mask, Words yes, Words no) {
@@ -258,6 +265,17 @@ inline Words HighProduct(Words a, Words b) {
   const __m128i even = _mm_mul_epu32((__m128i)a, (__m128i)b);
   const __m128i odd = _mm_mul_epu32(_mm_srli_epi64((__m128i)a, 32), _mm_srli_epi64((__m128i)b, 32));
   return (Words)_mm_blend_epi16(_mm_srli_epi64(even, 32), odd, 0xCC);
+}
+
+// The words with these numbers, 0 where the mask is clear. There is at least one word.
+inline Words Gather(const uint8_t* words, Words numbers, Words mask) {
+  const Words known = numbers & mask;
+  const auto word = [&](int i) {
+    int value;
+    __builtin_memcpy(&value, words + size_t{known[i]} * 4, sizeof(value));
+    return value;
+  };
+  return (Words)_mm_setr_epi32(word(0), word(1), word(2), word(3)) & mask;
 }
 
 #endif

@@ -1,0 +1,78 @@
+// Loads of whole vectors. Everything else about memory is the same for all processors and stands in
+// memory_operations.cpp, as do the rarer kinds of loads.
+#pragma once
+
+#include "engine.h"
+#include "memory_operands.h"
+
+namespace compat::shader {
+inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+namespace memory {
+
+template <void (*kRun)(const uint16_t*, std::byte*, Execution&)>
+inline const uint16_t* Call(COMPAT_SHADER_HANDLER) {
+  LeaveVectors();
+  kRun(code, file, *execution);
+  COMPAT_SHADER_NEXT(code + code[1]);
+}
+
+// The word `component` after the one with each number; 0 behind the last of `count`.
+inline Words LoadWords(const uint8_t* words, uint32_t count, Words numbers, uint32_t component) {
+  if (count == 0) return Words{};
+  numbers += component;
+  return Gather(words, numbers, (Words)(MinUnsigned(numbers, Broadcast(count - 1)) == numbers));
+}
+
+// All are read before the first is written: the numbers may stand in one of the targets.
+template <bool kAllLanes, typename Numbers>
+inline void LoadAll(std::byte* file, const uint8_t* words, uint32_t count,
+                    const Transfers& transfers, Numbers numbers) {
+  Words values[kParts][4];
+  for (int part = 0; part < kParts; ++part) {
+    const Words first = numbers(part);
+    for (int i = 0; i < transfers.count; ++i) {
+      values[part][i] = LoadWords(words, count, first, transfers.Component(i));
+    }
+  }
+  for (int part = 0; part < kParts; ++part) {
+    for (int i = 0; i < transfers.count; ++i) {
+      Store<kAllLanes>(file, transfers.Place(i), part, values[part][i]);
+    }
+  }
+}
+
+template <bool kAllLanes>
+inline const uint16_t* LoadRaw(COMPAT_SHADER_HANDLER) {
+  const BufferOperands operands(code, file, *execution);
+  LoadAll<kAllLanes>(file, operands.view.data, operands.view.size / 4, operands.transfers,
+                     [&](int part) { return At<Words>(file, code[3], part) >> 2; });
+  COMPAT_SHADER_NEXT(code + code[1]);
+}
+
+template <bool kAllLanes>
+inline const uint16_t* LoadTyped(COMPAT_SHADER_HANDLER) {
+  const BufferOperands operands(code, file, *execution);
+  const bool is_word = operands.view.element_size == 4 && !operands.view.decode &&
+                       operands.transfers.count == 1 && operands.transfers.Component(0) == 0;
+  if (!is_word) return Call<shader::LoadTyped>(code, file, execution, handlers);
+  const uint32_t count = operands.view.size / 4;
+  LoadAll<kAllLanes>(file, operands.view.data, count, operands.transfers,
+                     [&](int part) { return At<Words>(file, code[3], part); });
+  COMPAT_SHADER_NEXT(code + code[1]);
+}
+
+template <bool kAllLanes>
+inline const uint16_t* LoadConstant(COMPAT_SHADER_HANDLER) {
+  const ConstantOperands operands(code, file, *execution);
+  const auto* words = reinterpret_cast<const uint8_t*>(operands.words.data());
+  const auto count = static_cast<uint32_t>(operands.words.size());
+  const uint32_t offset = operands.offset;
+  LoadAll<kAllLanes>(file, words, count, operands.transfers, [&](int part) {
+    return MinUnsigned(At<Words>(file, code[3], part) + offset, Broadcast(kMaxVectors)) * 4;
+  });
+  COMPAT_SHADER_NEXT(code + code[1]);
+}
+
+}  // namespace memory
+}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace compat::shader
