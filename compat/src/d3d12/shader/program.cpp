@@ -13,6 +13,21 @@ Place Find(const std::map<std::array<uint32_t, 3>, Place>& places, dxbc::Operand
   return found == places.end() ? 0 : static_cast<Place>(found->second + component);
 }
 
+std::string_view SemanticName(dxbc::OperandType type) {
+  switch (type) {
+    case dxbc::OperandType::kOutputDepth:
+      return "SV_Depth";
+    case dxbc::OperandType::kOutputDepthLessEqual:
+      return "SV_DepthLessEqual";
+    case dxbc::OperandType::kOutputCoverageMask:
+      return "SV_Coverage";
+    case dxbc::OperandType::kOutputStencilRef:
+      return "SV_StencilRef";
+    default:
+      return {};
+  }
+}
+
 }  // namespace
 
 uint32_t Program::SwitchTable::FindLabel(uint32_t value) const {
@@ -29,6 +44,33 @@ Place Program::FindInput(dxbc::OperandType type, uint32_t register_index, int co
 
 Place Program::FindOutput(dxbc::OperandType type, uint32_t register_index, int component) const {
   return Find(output_places, type, 0, register_index, component);
+}
+
+Place Program::FindInput(std::string_view semantic, uint32_t semantic_index,
+                         uint32_t vertex) const {
+  if (semantic == "vCoverage") return FindInput(dxbc::OperandType::kInputCoverageMask, 0, 0);
+  if (semantic == "vDomain") return FindInput(dxbc::OperandType::kInputDomainPoint, 0, 0);
+  const SignatureElement* element = FindElement(inputs, semantic, semantic_index);
+  if (!element) return 0;
+  const bool has_control_points = declarations.type == dxbc::ProgramType::kDomain;
+  return FindInput(
+      has_control_points ? dxbc::OperandType::kInputControlPoint : dxbc::OperandType::kInput,
+      element->register_index, 0, vertex);
+}
+
+Place Program::FindOutput(std::string_view semantic, uint32_t semantic_index) const {
+  const SignatureElement* element = FindElement(outputs, semantic, semantic_index);
+  if (!element) return 0;
+  if (element->register_index != ~0u) {
+    return FindOutput(dxbc::OperandType::kOutput, element->register_index, 0);
+  }
+  // Those without a register are the only ones of their kind.
+  for (const auto type :
+       {dxbc::OperandType::kOutputDepth, dxbc::OperandType::kOutputDepthLessEqual,
+        dxbc::OperandType::kOutputCoverageMask, dxbc::OperandType::kOutputStencilRef}) {
+    if (semantic == SemanticName(type)) return FindOutput(type, 0, 0);
+  }
+  return 0;
 }
 
 std::shared_ptr<const Program> DecodeProgram(std::span<const uint8_t> container,

@@ -14,6 +14,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace compat::shader {
@@ -62,6 +63,11 @@ struct Program {
   Place FindInput(dxbc::OperandType type, uint32_t register_index, int component,
                   uint32_t vertex = 0) const;
   Place FindOutput(dxbc::OperandType type, uint32_t register_index, int component) const;
+
+  // By the name in the signature, for stages to be linked: the first of a register's four places.
+  // "vCoverage" and "vDomain" are inputs without an entry there.
+  Place FindInput(std::string_view semantic, uint32_t semantic_index, uint32_t vertex = 0) const;
+  Place FindOutput(std::string_view semantic, uint32_t semantic_index) const;
 
   // Where a geometry shader leaves an output of its n-th vertex.
   Place EmittedPlace(uint32_t vertex, Place output) const {

@@ -176,23 +176,47 @@ TestShader& TestShader::AddWords(const std::vector<uint32_t>& words) {
   return *this;
 }
 
+TestShader& TestShader::Signature(bool is_output, std::string name, uint32_t semantic_index,
+                                  uint32_t register_index, uint8_t mask) {
+  signatures_[is_output].push_back({std::move(name), semantic_index, register_index, mask});
+  return *this;
+}
+
+std::vector<uint32_t> TestShader::WriteSignature(const std::vector<Element>& elements) {
+  constexpr uint32_t kElementWords = 6;
+  std::vector<uint32_t> words = {static_cast<uint32_t>(elements.size()), 8};
+  std::string names;
+  for (const Element& element : elements) {
+    const auto name = (2 + elements.size() * kElementWords) * 4 + names.size();
+    words.insert(words.end(), {static_cast<uint32_t>(name), element.semantic_index, 0, 3,
+                               element.register_index, element.mask});
+    names += element.name + '\0';
+  }
+  names.resize((names.size() + 3) / 4 * 4);
+  const size_t start = words.size();
+  words.resize(start + names.size() / 4);
+  std::memcpy(words.data() + start, names.data(), names.size());
+  return words;
+}
+
 std::vector<uint8_t> TestShader::Container() const {
-  constexpr uint32_t kCodeOffset = 36;
-  const uint32_t length = static_cast<uint32_t>(code_.size()) + 2;
-  std::vector<uint32_t> words = {dxbc::kContainerFourCc,
-                                 0,
-                                 0,
-                                 0,
-                                 0,
-                                 1,
-                                 kCodeOffset + 8 + length * 4,
-                                 1,
-                                 kCodeOffset,
-                                 dxbc::FourCc('S', 'H', 'E', 'X'),
-                                 length * 4,
-                                 static_cast<uint32_t>(type_) << 16 | 0x51,
-                                 length};
-  words.insert(words.end(), code_.begin(), code_.end());
+  std::vector<uint32_t> code = {static_cast<uint32_t>(type_) << 16 | 0x51,
+                                static_cast<uint32_t>(code_.size()) + 2};
+  code.insert(code.end(), code_.begin(), code_.end());
+  // The code comes first, so that tests of damage know where it stands.
+  const std::pair<uint32_t, std::vector<uint32_t>> chunks[] = {
+      {dxbc::FourCc('S', 'H', 'E', 'X'), code},
+      {dxbc::FourCc('I', 'S', 'G', 'N'), WriteSignature(signatures_[0])},
+      {dxbc::FourCc('O', 'S', 'G', 'N'), WriteSignature(signatures_[1])}};
+  std::vector<uint32_t> words = {dxbc::kContainerFourCc, 0, 0, 0, 0, 1, 0, std::size(chunks)};
+  words.resize(words.size() + std::size(chunks));
+  for (size_t i = 0; i < std::size(chunks); ++i) {
+    words[8 + i] = static_cast<uint32_t>(words.size() * 4);
+    words.push_back(chunks[i].first);
+    words.push_back(static_cast<uint32_t>(chunks[i].second.size() * 4));
+    words.insert(words.end(), chunks[i].second.begin(), chunks[i].second.end());
+  }
+  words[6] = static_cast<uint32_t>(words.size() * 4);
   std::vector<uint8_t> container(words.size() * 4);
   std::memcpy(container.data(), words.data(), container.size());
   Sign(container);

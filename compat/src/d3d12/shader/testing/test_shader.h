@@ -115,16 +115,29 @@ class TestShader {
   uint32_t temp_count() const { return temp_count_; }
   const std::vector<uint32_t>& code() const { return code_; }
 
+  // Entries of the signatures, after the code's declarations of the same registers.
+  TestShader& Signature(bool is_output, std::string name, uint32_t semantic_index,
+                        uint32_t register_index, uint8_t mask = 0xF);
+
   std::vector<uint8_t> Container() const;
 
  private:
   void WriteOperand(const TestOperand& operand, bool is_destination, bool is_declaration = false);
   void Finish(size_t start);
 
+  struct Element {
+    std::string name;
+    uint32_t semantic_index;
+    uint32_t register_index;
+    uint8_t mask;
+  };
+  static std::vector<uint32_t> WriteSignature(const std::vector<Element>& elements);
+
   dxbc::ProgramType type_;
   uint32_t temp_count_ = 0;
   std::vector<uint32_t> code_;
   std::vector<TestInstruction> instructions_;
+  std::vector<Element> signatures_[2];
 };
 
 // Puts the checksum that belongs there into the header.
