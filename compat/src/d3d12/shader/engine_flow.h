@@ -53,6 +53,18 @@ inline LaneMask Condition(const Execution* execution, std::byte* file, uint16_t 
   return execution->running & (kWhenNonZero ? lanes : ~lanes);
 }
 
+inline const uint16_t* Jump(COMPAT_SHADER_HANDLER) {
+  COMPAT_SHADER_NEXT(Target(execution, code + 1));
+}
+
+// For conditions that are the same in all lanes.
+inline const uint16_t* JumpIfUniformZero(COMPAT_SHADER_HANDLER) {
+  COMPAT_SHADER_NEXT(At<uint32_t>(file, code[1], 0) ? code + 4 : Target(execution, code + 2));
+}
+inline const uint16_t* JumpIfUniformNonZero(COMPAT_SHADER_HANDLER) {
+  COMPAT_SHADER_NEXT(At<uint32_t>(file, code[1], 0) ? Target(execution, code + 2) : code + 4);
+}
+
 template <bool kWhenNonZero>
 inline const uint16_t* If(COMPAT_SHADER_HANDLER) {
   const LaneMask lanes = Condition<kWhenNonZero>(execution, file, code[1]);

@@ -73,24 +73,29 @@ void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources
   execution_.program = program.get();
   execution_.code = program->code.data();
   program_ = std::move(program);
+  Execute(program_->uniform_code.data(), kAllLanes);
+}
+
+void Executor::Execute(const uint16_t* code, LaneMask occupied) {
+  execution_.running = execution_.occupied = occupied;
+  execution_.handlers = execution_.sets.all_lanes;
+  auto* file = reinterpret_cast<std::byte*>(file_.get());
+  const FloatMode float_mode;
+  while (code) {
+    code = execution_.handlers->by_word[*code](code, file, &execution_, execution_.handlers);
+  }
 }
 
 Executor::Result Executor::Run(LaneMask occupied, LaneMask writing) {
   Execution& execution = execution_;
-  execution.running = execution.occupied = occupied;
   execution.writing = writing & occupied;
   execution.budget = budget_;
   execution.is_over_budget = false;
-  execution.handlers = execution.sets.all_lanes;
   execution.emitted_vertices = {};
   execution.strips = {};
   std::memset(&file_[program_->first_output], 0, program_->cleared_count * sizeof(Lanes));
 
-  const FloatMode float_mode;
-  auto* file = reinterpret_cast<std::byte*>(file_.get());
-  const uint16_t* code = occupied ? execution.code : nullptr;
-  while (code)
-    code = execution.handlers->by_word[*code](code, file, &execution, execution.handlers);
+  if (occupied) Execute(execution.code, occupied);
   return {writing & occupied & ~execution.writing, execution.is_over_budget};
 }
 

@@ -52,6 +52,8 @@ class Executor {
     void operator()(Lanes* lanes) const { std::free(lanes); }
   };
 
+  void Execute(const uint16_t* code, LaneMask occupied);
+
   std::shared_ptr<const Program> program_;
   std::unique_ptr<Lanes[], Free> file_;
   uint32_t file_size_ = 0;

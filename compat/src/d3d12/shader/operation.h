@@ -110,6 +110,9 @@ namespace compat::shader {
 
 // Flow of control. Each kind of block has a level that holds the lanes waiting in it.
 #define COMPAT_SHADER_FLOW(X) \
+  X(Jump)                     \
+  X(JumpIfUniformZero)        \
+  X(JumpIfUniformNonZero)     \
   X(IfNonZero)                \
   X(IfZero)                   \
   X(Else)                     \
@@ -155,6 +158,27 @@ enum class Operation : uint16_t {
 #undef X
               kCount,
 };
+
+// How many of the last operands are numbers instead of places.
+constexpr int NumberOperandCount(Operation operation) {
+  switch (operation) {
+    case Operation::kShiftLeftBy:
+    case Operation::kShiftRightBy:
+    case Operation::kShiftRightSignedBy:
+    case Operation::kInsertBitsBy:
+      return 1;
+    case Operation::kExtractBitsBy:
+    case Operation::kExtractBitsSignedBy:
+      return 2;
+    default:
+      return 0;
+  }
+}
+
+// Whether a word of modifiers precedes the places.
+constexpr bool HasModifiers(Operation operation) {
+  return operation >= Operation::kMoveModified && operation <= Operation::kGreaterEqualModified;
+}
 
 // Operations stand in the program as this number, for 1 to 4 components.
 constexpr uint16_t OperationWord(Operation operation, int component_count = 1) {

@@ -83,6 +83,8 @@ struct Program {
   std::vector<SignatureElement> patch_constants;
   ShaderCode declarations;  // Without instructions.
 
+  // What only depends on constants is worked out when the program is bound.
+  std::vector<uint16_t> uniform_code;
   std::vector<uint16_t> code;
   std::vector<SwitchTable> switches;
   std::vector<Constant> constants;

@@ -14,9 +14,6 @@ namespace {
 
 constexpr uint32_t kMaxPlaces = 0x10000 / kPlaceScale;
 
-// Values that only live within one instruction.
-constexpr uint32_t kScratchCount = 64;
-
 bool IsModified(const Operand& operand) {
   return operand.absolute || operand.negate;
 }
@@ -66,6 +63,8 @@ bool ProgramBuilder::Supported() {
 bool ProgramBuilder::Build() {
   if (!Supported()) return false;
   PlaceRegisters();
+  if (!good_) return false;
+  FindWrites();
   Open(Block::Kind::kBody);
   for (const Instruction& instruction : source_.instructions) {
     if (!good_) return false;
@@ -77,6 +76,7 @@ bool ProgramBuilder::Build() {
   if (!good_) return false;
   Meet();
   Word(OperationWord(Operation::kEnd));
+  program_.uniform_code.push_back(OperationWord(Operation::kEnd));
   program_.declarations = source_;
   program_.declarations.instructions.clear();
   program_.declarations.instructions.shrink_to_fit();
@@ -179,6 +179,7 @@ uint16_t ProgramBuilder::ImmediatePlace(uint32_t value) {
   if (is_new) {
     const Place place = AllocatePlaces(1);
     program_.immediates.push_back({place, value});
+    is_uniform_[place] = true;
     entry->second = PlaceWord(place);
   }
   return entry->second;
@@ -190,6 +191,7 @@ uint16_t ProgramBuilder::ConstantPlace(uint16_t buffer, uint32_t word) {
   if (is_new) {
     const Place place = AllocatePlaces(1);
     program_.constants.push_back({place, buffer, word});
+    is_uniform_[place] = true;
     entry->second = PlaceWord(place);
   }
   return entry->second;
@@ -227,7 +229,7 @@ uint16_t ProgramBuilder::BufferNumber(std::vector<Program::Binding>& list, const
 
 ProgramBuilder::Places ProgramBuilder::Read(const Operand& operand, uint8_t mask, Kind kind) {
   const Places places = ReadUnmodified(operand, mask);
-  return IsModified(operand) ? Modify(operand, mask, places, kind) : places;
+  return IsModified(operand) ? Modify(operand, mask, places, kind) : Resolve(places, mask);
 }
 
 ProgramBuilder::Places ProgramBuilder::ReadUnmodified(const Operand& operand, uint8_t mask) {
@@ -277,19 +279,25 @@ ProgramBuilder::Places ProgramBuilder::ReadConstants(const Operand& operand, uin
   index.type = OperandType::kTemp;
   index.index_count = 1;
   index.indices[0].immediate = vector.relative_register;
-  const uint16_t index_place = PlaceWord(FindRegister(index) + vector.relative_component);
+  const uint16_t index_place = Resolve(PlaceWord(FindRegister(index) + vector.relative_component));
   const size_t start = StartMemory(Operation::kLoadConstant);
   Word(buffer);
   Word(index_place);
   LongWord(vector.immediate);
   Word(std::popcount(mask));
+  const bool is_uniform = IsUniform(index_place) && HasRoomForUniforms();
   for (int i = 0; i < 4; ++i) {
     if (!(mask >> i & 1)) continue;
-    places[i] = PlaceWord(NextScratch());
+    places[i] = is_uniform ? NewUniform() : WrittenPlace(PlaceWord(NextScratch()));
     Word(places[i]);
     Word(operand.swizzle[i]);
   }
   FinishMemory(start);
+  if (is_uniform) {
+    const auto load = program_.code.begin() + static_cast<ptrdiff_t>(start);
+    program_.uniform_code.insert(program_.uniform_code.end(), load, program_.code.end());
+    program_.code.erase(load, program_.code.end());
+  }
   return places;
 }
 
@@ -314,13 +322,14 @@ ProgramBuilder::Places ProgramBuilder::ReadIndexed(const Operand& operand, uint8
   const size_t start = StartMemory(Operation::kLoadIndexed);
   Word(first);
   Word(array->element_count);
-  Word(PlaceWord(first_temp_ + element.relative_register * 4 + element.relative_component));
+  Word(
+      Resolve(PlaceWord(first_temp_ + element.relative_register * 4 + element.relative_component)));
   if (element.relative_register >= source_.temp_count) Fail("an index that is not declared");
   LongWord(element.immediate);
   Word(std::popcount(mask));
   for (int i = 0; i < 4; ++i) {
     if (!(mask >> i & 1)) continue;
-    places[i] = PlaceWord(NextScratch());
+    places[i] = WrittenPlace(PlaceWord(NextScratch()));
     Word(places[i]);
     Word(operand.swizzle[i]);
   }
@@ -337,7 +346,7 @@ ProgramBuilder::Places ProgramBuilder::Modify(const Operand& operand, uint8_t ma
   if (kind != Kind::kInteger) {
     Emit(Operation::kMoveModified, mask, {modified, places},
          operand.absolute * kAbsolute | operand.negate * kNegate);
-    return modified;
+    return Resolve(modified, mask);
   }
   const Places* source = &places;
   if (operand.absolute) {
@@ -345,7 +354,7 @@ ProgramBuilder::Places ProgramBuilder::Modify(const Operand& operand, uint8_t ma
     source = &modified;
   }
   if (operand.negate) Emit(Operation::kIntNegate, mask, {modified, *source});
-  return modified;
+  return Resolve(modified, mask);
 }
 
 bool ProgramBuilder::Constant(const Operand& operand, int component, uint32_t& value) const {
@@ -394,12 +403,13 @@ void ProgramBuilder::FinishWrite(const Destination& destination, bool saturate) 
   const size_t start = StartMemory(Operation::kStoreIndexed);
   Word(first);
   Word(array->element_count);
-  Word(PlaceWord(first_temp_ + element.relative_register * 4 + element.relative_component));
+  Word(
+      Resolve(PlaceWord(first_temp_ + element.relative_register * 4 + element.relative_component)));
   LongWord(element.immediate);
   Word(std::popcount(destination.mask));
   for (int i = 0; i < 4; ++i) {
     if (!(destination.mask >> i & 1)) continue;
-    Word(destination.places[i]);
+    Word(Resolve(destination.places[i]));
     Word(i);
   }
   FinishMemory(start);
@@ -412,14 +422,41 @@ void ProgramBuilder::LongWord(uint32_t value) {
   Word(value >> 16);
 }
 
+// Components whose sources are uniform are worked out beforehand.
 void ProgramBuilder::Emit(Operation operation, uint8_t mask, std::initializer_list<Places> places,
                           int modifiers) {
-  if (mask == 0) return;
-  Word(OperationWord(operation, std::popcount(mask)));
-  if (modifiers >= 0) Word(modifiers);
+  const size_t operand_count = places.size();
+  const size_t place_count = operand_count - NumberOperandCount(operation);
+  std::array<Places, 5> operands;
+  std::copy(places.begin(), places.end(), operands.begin());
+  for (size_t i = 1; i < place_count; ++i) operands[i] = Resolve(operands[i], mask);
+
+  uint8_t varying = 0;
+  Places uniforms{};
   for (int i = 0; i < 4; ++i) {
     if (!(mask >> i & 1)) continue;
-    for (const Places& place : places) Word(place[i]);
+    bool is_uniform = MayStandApart(operands[0][i]);
+    for (size_t j = 1; j < place_count; ++j) is_uniform = is_uniform && IsUniform(operands[j][i]);
+    if (!is_uniform) {
+      varying |= 1 << i;
+    } else if (operation == Operation::kMove) {
+      uniforms[i] = operands[1][i];
+    } else {
+      std::vector<uint16_t> key = {OperationWord(operation)};
+      if (modifiers >= 0) key.push_back(static_cast<uint16_t>(modifiers));
+      for (size_t j = 1; j < operand_count; ++j) key.push_back(operands[j][i]);
+      uniforms[i] = UniformResult(key);
+    }
+  }
+  if (varying) {
+    Word(OperationWord(operation, std::popcount(varying)));
+    if (modifiers >= 0) Word(modifiers);
+    for (int i = 0; i < 4; ++i) {
+      for (size_t j = 0; j < operand_count && varying >> i & 1; ++j) Word(operands[j][i]);
+    }
+  }
+  for (int i = 0; i < 4; ++i) {
+    if (mask >> i & 1) SetValue(operands[0][i], uniforms[i]);
   }
 }
 

@@ -5,6 +5,7 @@
 #include "program.h"
 
 #include <array>
+#include <map>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -19,6 +20,9 @@ class ProgramBuilder {
   bool Build();
 
  private:
+  // Values that only live within one instruction stand in the first places.
+  static constexpr uint32_t kScratchCount = 64;
+
   // One per component of an instruction, ready for the code.
   using Places = std::array<uint16_t, 4>;
 
@@ -36,9 +40,12 @@ class ProgramBuilder {
     enum class Kind { kBody, kIf, kElse, kLoop, kSwitch };
     Kind kind = Kind::kBody;
     uint16_t level = 0;
-    uint32_t start = 0;              // Of a loop's body.
-    uint32_t first_instruction = 0;  // Of a loop, for its length.
+    uint32_t start = 0;  // Of a loop's body.
+    uint32_t first_instruction = 0;
+    uint32_t last_instruction = 0;
     uint32_t switch_index = 0;
+    uint32_t last_label = 0;
+    bool is_uniform = false;  // All lanes take the same branch: nobody waits here.
     // Words of the code to fill in: where lanes meet next in this block, where its other branch
     // starts, where the code after it starts, how long it is.
     std::vector<size_t> meetings;
@@ -69,6 +76,21 @@ class ProgramBuilder {
   bool Constant(const Operand& operand, int component, uint32_t& value) const;
   Destination Write(const Operand& operand);
   void FinishWrite(const Destination& destination, bool saturate);
+
+  // Uniform values.
+  void FindWrites();
+  void ObserveNeighbours(const Instruction& instruction);
+  uint16_t Resolve(uint16_t place) const;
+  Places Resolve(Places places, uint8_t mask) const;
+  bool IsUniform(uint16_t place) const { return is_uniform_[place / kPlaceScale]; }
+  bool MayStandApart(uint16_t place) const;
+  bool HasRoomForUniforms() const;
+  void SetValue(uint16_t place, uint16_t uniform);
+  // The place itself, which from now on holds its own value.
+  uint16_t WrittenPlace(uint16_t place);
+  uint16_t NewUniform();
+  uint16_t UniformResult(const std::vector<uint16_t>& key);
+  void Settle(uint32_t first, uint32_t last, bool is_jump = false);
 
   // Code.
   void Word(uint32_t value) { program_.code.push_back(static_cast<uint16_t>(value)); }
@@ -107,6 +129,7 @@ class ProgramBuilder {
   Block* Innermost(bool loops_only);
   void BuildIf(const Instruction& instruction);
   void BuildElse();
+  void LeaveUniformBranch();
   void BuildEnd(const Instruction& instruction);
   void BuildSwitch(const Instruction& instruction);
   void BuildLabel(const Instruction& instruction);
@@ -123,6 +146,18 @@ class ProgramBuilder {
   std::unordered_map<uint32_t, std::pair<uint32_t, const IndexableTemp*>> indexable_temps_;
   std::unordered_map<uint64_t, uint16_t> constant_places_;
   uint32_t scratch_used_ = 0;
+
+  // The uniform value that a register holds for all lanes of the current path, in place of what
+  // stands in the register itself; by place, 0 for none.
+  std::vector<uint16_t> uniform_of_;
+  std::vector<uint16_t> held_uniforms_;  // Temporaries that have one, and some that had.
+  std::vector<bool> is_uniform_;
+  std::vector<bool> is_observed_;
+  std::vector<bool> is_listed_;  // In held_uniforms_.
+  std::map<std::vector<uint16_t>, uint16_t> uniform_results_;
+  // Instructions that write a component of a temporary register, and where blocks end.
+  std::vector<std::vector<uint32_t>> writes_;
+  std::vector<uint32_t> block_ends_;
 
   std::vector<Block> blocks_;
   // After a jump nothing runs until the lanes of other paths arrive.

@@ -18,6 +18,9 @@ void ProgramBuilder::Open(Block::Kind kind) {
   Block block;
   block.kind = kind;
   block.level = static_cast<uint16_t>(blocks_.size());
+  block.first_instruction = instruction_index_;
+  if (kind != Block::Kind::kBody) block.last_instruction = block_ends_[instruction_index_];
+  Settle(block.first_instruction, block.last_instruction);
   blocks_.push_back(std::move(block));
 }
 
@@ -52,11 +55,27 @@ void ProgramBuilder::BuildIf(const Instruction& instruction) {
   const uint16_t condition = Read(instruction.operands[0], 1, Kind::kBits)[0];
   Open(Block::Kind::kIf);
   if (!good_) return;
-  Word(OperationWord(instruction.test_nonzero ? Operation::kIfNonZero : Operation::kIfZero));
-  Word(condition);
-  Word(blocks_.back().level);
-  blocks_.back().otherwise.push_back(program_.code.size());
+  Block& block = blocks_.back();
+  block.is_uniform = IsUniform(condition);
+  if (block.is_uniform) {
+    Word(OperationWord(instruction.test_nonzero ? Operation::kJumpIfUniformZero
+                                                : Operation::kJumpIfUniformNonZero));
+    Word(condition);
+  } else {
+    Word(OperationWord(instruction.test_nonzero ? Operation::kIfNonZero : Operation::kIfZero));
+    Word(condition);
+    Word(block.level);
+  }
+  block.otherwise.push_back(program_.code.size());
   LongWord(0);
+}
+
+// Ends a branch that all lanes took, or none. Those who have left it meet further out.
+void ProgramBuilder::LeaveUniformBranch() {
+  auto& meetings = blocks_.back().meetings;
+  auto& outer = blocks_[blocks_.size() - 2].meetings;
+  outer.insert(outer.end(), meetings.begin(), meetings.end());
+  meetings.clear();
 }
 
 void ProgramBuilder::BuildElse() {
@@ -65,23 +84,40 @@ void ProgramBuilder::BuildElse() {
     Fail("no if to belong to");
     return;
   }
-  Meet();
-  Word(OperationWord(Operation::kElse));
-  Word(block.level);
+  Settle(block.first_instruction, block.last_instruction);
+  if (block.is_uniform) {
+    LeaveUniformBranch();
+    Word(OperationWord(Operation::kJump));
+  } else {
+    Meet();
+    Word(OperationWord(Operation::kElse));
+    Word(block.level);
+  }
   block.ends.push_back(program_.code.size());
   LongWord(0);
+  unreachable_ = false;
   Patch(block.otherwise, Position());
   block.kind = Block::Kind::kElse;
 }
 
 void ProgramBuilder::BuildEnd(const Instruction& instruction) {
   using enum Block::Kind;
-  Block block = blocks_.back();
+  const Block& open = blocks_.back();
   const bool fits = instruction.opcode == Opcode::kEndIf
-                        ? block.kind == kIf || block.kind == kElse
-                        : block.kind == (instruction.opcode == Opcode::kEndLoop ? kLoop : kSwitch);
+                        ? open.kind == kIf || open.kind == kElse
+                        : open.kind == (instruction.opcode == Opcode::kEndLoop ? kLoop : kSwitch);
   if (!fits) {
     Fail("the end of another block");
+    return;
+  }
+  Block block = open;
+  Settle(block.first_instruction, block.last_instruction);
+  if (block.is_uniform) {
+    LeaveUniformBranch();
+    blocks_.pop_back();
+    Patch(block.otherwise, Position());
+    Patch(block.ends, Position());
+    unreachable_ = false;
     return;
   }
   Meet();
@@ -133,11 +169,14 @@ void ProgramBuilder::BuildLabel(const Instruction& instruction) {
   }
   Program::SwitchTable& table = program_.switches[block.switch_index];
   // Labels in a row share what follows.
-  if (table.bodies.empty() || table.bodies.back() != Position()) {
+  const bool follows_label = !table.bodies.empty() && block.last_label + 1 == instruction_index_;
+  block.last_label = instruction_index_;
+  if (!follows_label) {
     if (table.bodies.size() == Program::SwitchTable::kNoLabel) {
       Fail("too many labels");
       return;
     }
+    Settle(block.first_instruction, block.last_instruction);
     Meet();
     Word(OperationWord(Operation::kCase));
     Word(block.level);
@@ -163,6 +202,7 @@ void ProgramBuilder::BuildJump(const Instruction& instruction) {
   const bool is_break = instruction.opcode == Opcode::kBreak;
   Block* block = Innermost(!is_break);
   if (!block) return;
+  Settle(block->first_instruction, block->last_instruction, true);
   Word(OperationWord(is_break ? Operation::kBreak : Operation::kContinue));
   Word(block->level);
   MeetNext();
@@ -219,7 +259,6 @@ bool ProgramBuilder::BuildFlow(const Instruction& instruction) {
       Word(OperationWord(Operation::kLoop));
       Word(blocks_.back().level);
       blocks_.back().start = Position();
-      blocks_.back().first_instruction = instruction_index_;
       return true;
     case Opcode::kSwitch:
       BuildSwitch(instruction);

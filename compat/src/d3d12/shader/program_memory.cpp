@@ -22,7 +22,7 @@ void ProgramBuilder::BuildBuffer(const Instruction& instruction, Operation opera
     Word(std::popcount(destination.mask));
     for (int i = 0; i < 4; ++i) {
       if (!(destination.mask >> i & 1)) continue;
-      Word(destination.places[i]);
+      Word(WrittenPlace(destination.places[i]));
       Word(buffer.swizzle[i]);
     }
     FinishMemory(start);
@@ -51,9 +51,9 @@ void ProgramBuilder::WriteBinding(const Operand& operand) {
   if (index.is_relative && index.relative_register >= source_.temp_count) {
     Fail("an index that is not declared");
   }
-  Word(index.is_relative
-           ? PlaceWord(first_temp_ + index.relative_register * 4 + index.relative_component)
-           : 0);
+  Word(index.is_relative ? Resolve(PlaceWord(first_temp_ + index.relative_register * 4 +
+                                             index.relative_component))
+                         : 0);
   if (operand.index_count != 2 || operand.indices[0].is_relative) {
     Fail("a resource without a register");
   }
@@ -90,6 +90,8 @@ void ProgramBuilder::BuildTexture(const Instruction& instruction, Operation oper
     }
     Emit(Operation::kDerivativeXCoarse, 7, {x_gradients, coordinates});
     Emit(Operation::kDerivativeYCoarse, 7, {y_gradients, coordinates});
+    x_gradients = Resolve(x_gradients, 7);
+    y_gradients = Resolve(y_gradients, 7);
   }
   if (instruction.opcode == Opcode::kLdMs) level = Read(operands[3], 1, Kind::kInteger)[0];
 
@@ -108,7 +110,7 @@ void ProgramBuilder::BuildTexture(const Instruction& instruction, Operation oper
   Word(std::popcount(destination.mask));
   for (int i = 0; i < 4; ++i) {
     if (!(destination.mask >> i & 1)) continue;
-    Word(destination.places[i]);
+    Word(stores ? destination.places[i] : WrittenPlace(destination.places[i]));
     Word(stores ? i : texture.swizzle[i]);
   }
   FinishMemory(start);

@@ -1,0 +1,167 @@
+// Uniform values: results that depend on constants only and so are the same for all lanes. They get
+// places of their own, worked out once when the program is bound, and instructions read them there.
+// The register itself keeps its old contents until control flow comes together from ways that may
+// have left different values in it; then the uniform value is moved where it belongs.
+#include "program_builder.h"
+
+#include <algorithm>
+
+namespace compat::shader {
+
+using dxbc::Opcode;
+using dxbc::OperandType;
+
+namespace {
+
+constexpr size_t kPlaceLimit = 0x10000 / kPlaceScale;
+
+// Enough room stays for the immediates and constants of the rest of the program.
+constexpr uint32_t kMaxUniformPlaces = kPlaceLimit / 2;
+
+}  // namespace
+
+void ProgramBuilder::FindWrites() {
+  uniform_of_.assign(kPlaceLimit, 0);
+  is_uniform_.assign(kPlaceLimit, false);
+  is_observed_.assign(kPlaceLimit, false);
+  is_listed_.assign(kPlaceLimit, false);
+  writes_.resize(source_.temp_count * 4);
+  block_ends_.resize(source_.instructions.size());
+  std::vector<uint32_t> open;
+  for (uint32_t i = 0; i < source_.instructions.size(); ++i) {
+    const Instruction& instruction = source_.instructions[i];
+    switch (instruction.opcode) {
+      case Opcode::kIf:
+      case Opcode::kLoop:
+      case Opcode::kSwitch:
+        open.push_back(i);
+        break;
+      case Opcode::kEndIf:
+      case Opcode::kEndLoop:
+      case Opcode::kEndSwitch:
+        if (open.empty()) return;  // Reported when it is built.
+        block_ends_[open.back()] = i;
+        open.pop_back();
+        break;
+      default:
+        ObserveNeighbours(instruction);
+    }
+    for (int j = 0; j < GetOpcodeInfo(instruction.opcode).destination_count; ++j) {
+      const Operand& operand = instruction.operands[j];
+      const uint32_t number = operand.indices[0].immediate;
+      if (operand.type != OperandType::kTemp || number >= source_.temp_count) continue;
+      for (int component = 0; component < 4; ++component) {
+        if (operand.mask >> component & 1) writes_[number * 4 + component].push_back(i);
+      }
+    }
+  }
+}
+
+// Derivatives also read the registers of pixels that have left the way, so what they are taken of
+// always stands in its register.
+void ProgramBuilder::ObserveNeighbours(const Instruction& instruction) {
+  switch (instruction.opcode) {
+    case Opcode::kDerivRtxCoarse:
+    case Opcode::kDerivRtxFine:
+    case Opcode::kDerivRtyCoarse:
+    case Opcode::kDerivRtyFine:
+    case Opcode::kLod:
+      break;
+    default:
+      return;
+  }
+  const Operand& operand = instruction.operands[1];
+  const uint32_t number = operand.indices[0].immediate;
+  if (operand.type != OperandType::kTemp || number >= source_.temp_count) return;
+  for (const uint8_t component : operand.swizzle) {
+    is_observed_[first_temp_ + number * 4 + component] = true;
+  }
+}
+
+uint16_t ProgramBuilder::Resolve(uint16_t place) const {
+  const uint16_t uniform = uniform_of_[place / kPlaceScale];
+  return uniform ? uniform : place;
+}
+
+ProgramBuilder::Places ProgramBuilder::Resolve(Places places, uint8_t mask) const {
+  for (int i = 0; i < 4; ++i) {
+    if (mask >> i & 1) places[i] = Resolve(places[i]);
+  }
+  return places;
+}
+
+bool ProgramBuilder::MayStandApart(uint16_t place) const {
+  const uint32_t number = place / kPlaceScale;
+  const bool is_scratch = number <= kScratchCount;
+  const bool is_temp = number >= first_temp_ && number < first_temp_ + source_.temp_count * 4;
+  return (is_scratch || (is_temp && !is_observed_[number])) && HasRoomForUniforms();
+}
+
+bool ProgramBuilder::HasRoomForUniforms() const {
+  return program_.place_count < kMaxUniformPlaces;
+}
+
+void ProgramBuilder::SetValue(uint16_t place, uint16_t uniform) {
+  const uint32_t number = place / kPlaceScale;
+  if (uniform && number >= first_temp_ && !is_listed_[number]) {
+    is_listed_[number] = true;
+    held_uniforms_.push_back(place);
+  }
+  uniform_of_[number] = uniform;
+}
+
+uint16_t ProgramBuilder::WrittenPlace(uint16_t place) {
+  SetValue(place, 0);
+  return place;
+}
+
+uint16_t ProgramBuilder::NewUniform() {
+  const Place place = AllocatePlaces(1);
+  is_uniform_[place] = true;
+  return PlaceWord(place);
+}
+
+// The key is the operation with its operands but without the place of the result.
+uint16_t ProgramBuilder::UniformResult(const std::vector<uint16_t>& key) {
+  const auto [entry, is_new] = uniform_results_.try_emplace(key, uint16_t{0});
+  if (!is_new) return entry->second;
+  entry->second = NewUniform();
+  auto& code = program_.uniform_code;
+  const size_t start = code.size();
+  code.insert(code.end(), key.begin(), key.end());
+  const size_t result = start + 1 + HasModifiers(static_cast<Operation>(key[0] / 4));
+  code.insert(code.begin() + static_cast<ptrdiff_t>(result), entry->second);
+  return entry->second;
+}
+
+// Puts uniform values into their registers where instructions in the range write these. For a jump
+// the values stay known: other lanes do not take it.
+void ProgramBuilder::Settle(uint32_t first, uint32_t last, bool is_jump) {
+  size_t kept = 0;
+  std::vector<uint16_t> settled;
+  for (const uint16_t place : held_uniforms_) {
+    if (!uniform_of_[place / kPlaceScale]) {
+      is_listed_[place / kPlaceScale] = false;
+      continue;
+    }
+    const auto& writes = writes_[place / kPlaceScale - first_temp_];
+    const auto write = std::lower_bound(writes.begin(), writes.end(), first);
+    const bool is_written = write != writes.end() && *write < last;
+    if (is_written) settled.push_back(place);
+    is_listed_[place / kPlaceScale] = !is_written || is_jump;
+    if (!is_written || is_jump) held_uniforms_[kept++] = place;
+  }
+  held_uniforms_.resize(kept);
+  for (size_t i = 0; i < settled.size() && !unreachable_; i += 4) {
+    const size_t count = std::min<size_t>(4, settled.size() - i);
+    Word(OperationWord(Operation::kMove, static_cast<int>(count)));
+    for (size_t j = i; j < i + count; ++j) {
+      Word(settled[j]);
+      Word(Resolve(settled[j]));
+    }
+  }
+  if (is_jump) return;
+  for (const uint16_t place : settled) uniform_of_[place / kPlaceScale] = 0;
+}
+
+}  // namespace compat::shader
