@@ -312,5 +312,81 @@ TEST(Arithmetic, AgreesWithTheReference) {
   }
 }
 
+// The executor takes four instructions for one where they make a product with a rule of its own for
+// zeros; also where they only look like it.
+TEST(Arithmetic, ProductsKeepTheirRuleForZeros) {
+  struct Case {
+    int line;
+    std::vector<TestInstruction> instructions;
+  };
+  const TestOperand zero = Value(0.0f);
+  const auto product = [&](const TestOperand& d, const TestOperand& z, const TestOperand& a,
+                           const TestOperand& b) {
+    TestOperand size_a = Absolute(a);
+    TestOperand size_b = Absolute(b);
+    size_a.negate = size_b.negate = false;
+    return std::vector<TestInstruction>{{Opcode::kMul, {d, a, b}},
+                                        {Opcode::kMin, {z, size_a, size_b}},
+                                        {Opcode::kEq, {z, z, zero}},
+                                        {Opcode::kMovC, {d, z, zero, d}}};
+  };
+  std::vector<Case> cases = {
+      {__LINE__, product(Temp(4), Temp(5), Temp(0), Temp(1, "wzyx"))},
+      {__LINE__, product(Temp(4, "x"), Temp(4, "z"), Temp(0, "y"), Temp(1, "w"))},
+      {__LINE__, product(Temp(4), Temp(5), -Temp(0), Absolute(Constant(1, {1})))},
+      {__LINE__, product(Temp(4), Temp(5), Constant(1, {0}), Constant(1, {1}))},
+      {__LINE__, product(Temp(4), Temp(5), Temp(0), Constant(1, {0, 2, 0}))},
+      // Overwrites a factor before the test.
+      {__LINE__, product(Temp(4, "x"), Temp(5, "x"), Temp(4, "x"), Temp(0, "y"))},
+      {__LINE__, product(Temp(4), Temp(5), Temp(4, "yzwx"), Temp(0))},
+  };
+  cases.push_back({__LINE__, product(Temp(4), Temp(5), Temp(0), Temp(1))});
+  cases.back().instructions[1].operands[2] = Absolute(Temp(1, "xxzw"));
+  cases.push_back({__LINE__, product(Temp(4), Temp(5), Temp(0), Temp(1))});
+  cases.back().instructions[3].operands[2] = Value(1.0f);
+  cases.push_back({__LINE__, product(Temp(4), Temp(5), Temp(0), Temp(1))});
+  cases.back().instructions[0].saturate = true;
+
+  const uint32_t values[] = {0, kNegative, kDenormal, F(2), F(-3), kInfinity, kNan};
+  for (const Case& row : cases) {
+    TestShader shader(dxbc::ProgramType::kVertex);
+    shader.ConstantBuffer(1).Temps(6).Input(0).Input(1).Output(0).Output(1);
+    shader.Add(Opcode::kMov, {Temp(0), In(0)}).Add(Opcode::kMov, {Temp(1), In(1)});
+    shader.Add(Opcode::kMov, {Temp(4), In(1, "yzwx")})
+        .Add(Opcode::kAnd, {Temp(2), In(0), Value(1)});
+    for (const TestInstruction& instruction : row.instructions) shader.Add(instruction);
+    shader.Add(Opcode::kMov, {Out(0), Temp(4)}).Add(Opcode::kMov, {Out(1), Temp(5)});
+    shader.Add(Opcode::kRet);
+    const auto program = Decode(shader);
+    ASSERT_TRUE(program);
+    TestResources resources;
+    resources.constants[1] = {0, F(5), kInfinity, kNan, kInfinity, 0, F(1), kNan};
+    for (const auto processor : kProcessors) {
+      Executor executor(processor);
+      executor.Bind(program, resources);
+      const auto input = [&](int lane, int i) { return values[(lane * 5 + i * 3 + lane / 7) % 7]; };
+      for (int lane = 0; lane < kLaneCount; ++lane) {
+        for (int i = 0; i < 8; ++i) {
+          executor.lanes(program->FindInput(OperandType::kInput, i / 4, i % 4)).words[lane] =
+              input(lane, i);
+        }
+      }
+      executor.Run(kAllLanes, kAllLanes);
+      for (int lane = 0; lane < kLaneCount; ++lane) {
+        ReferenceLane reference(shader);
+        reference.constants[1] = resources.constants[1];
+        for (int i = 0; i < 8; ++i) reference.inputs[i / 4][i % 4] = input(lane, i);
+        reference.Run();
+        for (int i = 0; i < 8; ++i) {
+          const Place place = program->FindOutput(OperandType::kOutput, i / 4, i % 4);
+          EXPECT_TRUE(Agree(Opcode::kMul, reference.outputs[i / 4][i % 4],
+                            executor.lanes(place).words[lane]))
+              << "line " << row.line << ", lane " << lane << ", output " << i;
+        }
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace compat::shader::testing

@@ -310,9 +310,15 @@ inline T Fetch(std::byte* file, uint16_t operand, int part) {
 }
 
 struct Modifiers {
+  Words Apply(Words value) const { return (value & keep) ^ flip; }
+
   Words keep;
   Words flip;
 };
+
+inline Modifiers MakeModifiers(uint32_t bits) {
+  return {Broadcast(~(bits << 31)), Broadcast((bits >> 1) << 31)};
+}
 
 template <typename Function, Function kRun>
 struct Arithmetic;
@@ -335,15 +341,12 @@ struct Arithmetic<Words (*)(Sources...), kRun> {
   static const uint16_t* HandleModified(COMPAT_SHADER_HANDLER) {
     Modifiers modifiers[sizeof...(Sources)];
     for (size_t i = 0; i < sizeof...(Sources); ++i) {
-      const uint32_t bits = code[1] >> (2 * i);
-      modifiers[i].keep = Broadcast(~(bits << 31));
-      modifiers[i].flip = Broadcast((bits >> 1) << 31);
+      modifiers[i] = MakeModifiers(code[1] >> (2 * i));
     }
 #pragma GCC unroll 4
     for (int part = 0; part < kParts; ++part) {
-      Compute<kCount, kAllLanes>(
-          file, code + 2, part, std::index_sequence_for<Sources...>{},
-          [&](Words value, size_t i) { return (value & modifiers[i].keep) ^ modifiers[i].flip; });
+      Compute<kCount, kAllLanes>(file, code + 2, part, std::index_sequence_for<Sources...>{},
+                                 [&](Words value, size_t i) { return modifiers[i].Apply(value); });
     }
     COMPAT_SHADER_NEXT(code + 2 + kCount * kStride);
   }
@@ -368,6 +371,39 @@ struct Arithmetic<Words (*)(Sources...), kRun> {
     }
   }
 };
+
+template <int kCount, bool kAllLanes, bool kIsModified>
+inline const uint16_t* GuardedMultiply(COMPAT_SHADER_HANDLER) {
+  constexpr int kStride = 4;
+  const uint16_t* operands = code + 1 + kIsModified;
+  Modifiers modifiers[2];
+  if constexpr (kIsModified) {
+    for (int i = 0; i < 2; ++i) modifiers[i] = MakeModifiers(code[1] >> (2 * i));
+  }
+#pragma GCC unroll 4
+  for (int part = 0; part < kParts; ++part) {
+    Words products[kCount];
+    Words zeros[kCount];
+#pragma GCC unroll 4
+    for (int i = 0; i < kCount; ++i) {
+      Words a = At<Words>(file, operands[i * kStride + 2], part);
+      Words b = At<Words>(file, operands[i * kStride + 3], part);
+      if constexpr (kIsModified) {
+        a = modifiers[0].Apply(a);
+        b = modifiers[1].Apply(b);
+      }
+      const Words zero = Broadcast(0u);
+      zeros[i] = operations::Equal(a, zero) | operations::Equal(b, zero);
+      products[i] = operations::Multiply(a, b) & ~zeros[i];
+    }
+#pragma GCC unroll 4
+    for (int i = 0; i < kCount; ++i) {
+      Store<kAllLanes>(file, operands[i * kStride], part, products[i]);
+      Store<kAllLanes>(file, operands[i * kStride + 1], part, zeros[i]);
+    }
+  }
+  COMPAT_SHADER_NEXT(operands + kCount * kStride);
+}
 
 }  // namespace COMPAT_SHADER_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -93,7 +93,7 @@ Executor::Result Executor::Run(LaneMask occupied, LaneMask writing) {
   execution.is_over_budget = false;
   execution.emitted_vertices = {};
   execution.strips = {};
-  std::memset(&file_[program_->first_output], 0, program_->cleared_count * sizeof(Lanes));
+  for (const Place place : program_->cleared) file_[place] = {};
 
   if (occupied) Execute(execution.code, occupied);
   return {writing & occupied & ~execution.writing, execution.is_over_budget};

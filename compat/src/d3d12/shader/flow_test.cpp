@@ -37,6 +37,8 @@ void CompareWithReference(const TestShader& shader, LaneMask occupied = kAllLane
       const int lane = i / 4 % kLaneCount;
       executor.lanes(place).words[lane] = Input(lane, i / 64, i % 4);
     }
+    // Nothing of the first run may show in the second.
+    executor.Run(occupied, occupied);
     const Executor::Result result = executor.Run(occupied, occupied);
     EXPECT_FALSE(result.is_over_budget);
     for (int lane = 0; lane < kLaneCount; ++lane) {
@@ -57,7 +59,6 @@ void CompareWithReference(const TestShader& shader, LaneMask occupied = kAllLane
 TestShader NewShader() {
   TestShader shader(dxbc::ProgramType::kVertex);
   shader.ConstantBuffer(1).Input(0).Input(1).Output(0).Output(1).Temps(8).ArrayOf(0, 8);
-  for (uint32_t i = 0; i < 8; ++i) shader.Add(Opcode::kMov, {Temp(i), Value(0u)});
   return shader;
 }
 

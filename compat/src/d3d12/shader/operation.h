@@ -98,6 +98,12 @@ namespace compat::shader {
   X(LessModified, 2)              \
   X(GreaterEqualModified, 2)
 
+// A product of which one factor of 0 makes 0, whatever the other is: {product written, mask of such
+// components written, factors read}. Also with a word of modifiers first.
+#define COMPAT_SHADER_PRODUCTS(X) \
+  X(GuardedMultiply)              \
+  X(GuardedMultiplyModified)
+
 // Worked out value by value; one place read per component.
 #define COMPAT_SHADER_FUNCTIONS(X) \
   X(Exp)                           \
@@ -152,9 +158,9 @@ namespace compat::shader {
 
 enum class Operation : uint16_t {
 #define X(name, ...) k##name,
-  COMPAT_SHADER_ARITHMETIC(X) COMPAT_SHADER_SHIFTS(X) COMPAT_SHADER_MODIFIED(X)
-      COMPAT_SHADER_FUNCTIONS(X) COMPAT_SHADER_FLOW(X) COMPAT_SHADER_LOADS(X)
-          COMPAT_SHADER_MEMORY(X)
+  COMPAT_SHADER_ARITHMETIC(X) COMPAT_SHADER_PRODUCTS(X) COMPAT_SHADER_SHIFTS(X)
+      COMPAT_SHADER_MODIFIED(X) COMPAT_SHADER_FUNCTIONS(X) COMPAT_SHADER_FLOW(X)
+          COMPAT_SHADER_LOADS(X) COMPAT_SHADER_MEMORY(X)
 #undef X
               kCount,
 };

@@ -95,7 +95,7 @@ struct Program {
   uint32_t place_count = 0;
   Place first_output = 0;
   uint32_t output_count = 0;
-  uint32_t cleared_count = 0;  // Outputs and temporaries, which start as 0.
+  std::vector<Place> cleared;  // What has to be 0 at the start.
   uint32_t first_emitted = 0;
 
   // First of four places by {type, vertex, register}.

@@ -66,14 +66,14 @@ bool ProgramBuilder::Build() {
   if (!good_) return false;
   FindWrites();
   Open(Block::Kind::kBody);
-  for (const Instruction& instruction : source_.instructions) {
+  for (; instruction_index_ < source_.instructions.size(); ++instruction_index_) {
     if (!good_) return false;
     scratch_used_ = 0;
-    BuildInstruction(instruction);
-    ++instruction_index_;
+    BuildInstruction(source_.instructions[instruction_index_]);
   }
   if (good_ && blocks_.size() != 1) Fail("a block without an end");
   if (!good_) return false;
+  ListCleared();
   Meet();
   Word(OperationWord(Operation::kEnd));
   program_.uniform_code.push_back(OperationWord(Operation::kEnd));
@@ -125,8 +125,6 @@ void ProgramBuilder::PlaceRegisters() {
     }
     indexable_temps_[array.index] = {AllocatePlaces(array.element_count * 4), &array};
   }
-  program_.cleared_count = program_.place_count - program_.first_output;
-
   if (source_.type == dxbc::ProgramType::kGeometry) {
     // The original allows 1,024 values in all the vertices of an invocation.
     if (source_.max_output_vertices > 1024 ||
@@ -172,6 +170,16 @@ Place ProgramBuilder::FindRegister(const Operand& operand) {
   }
   Fail("a register that is not declared");
   return 0;
+}
+
+// The temporary component that an index is read from at run time.
+uint16_t ProgramBuilder::IndexPlace(const Index& index) {
+  if (index.relative_register >= source_.temp_count) {
+    Fail("an index that is not declared");
+    return 0;
+  }
+  const uint32_t place = first_temp_ + index.relative_register * 4 + index.relative_component;
+  return ReadPlace(PlaceWord(place));
 }
 
 uint16_t ProgramBuilder::ImmediatePlace(uint32_t value) {
@@ -247,7 +255,9 @@ ProgramBuilder::Places ProgramBuilder::ReadUnmodified(const Operand& operand, ui
       return ReadIndexed(operand, mask);
     default: {
       const Place first = FindRegister(operand);
-      for (int i = 0; i < 4; ++i) places[i] = PlaceWord(first + operand.swizzle[i]);
+      for (int i = 0; i < 4; ++i) {
+        if (mask >> i & 1) places[i] = ReadPlace(PlaceWord(first + operand.swizzle[i]));
+      }
       return places;
     }
   }
@@ -275,11 +285,7 @@ ProgramBuilder::Places ProgramBuilder::ReadConstants(const Operand& operand, uin
     }
     return places;
   }
-  Operand index;
-  index.type = OperandType::kTemp;
-  index.index_count = 1;
-  index.indices[0].immediate = vector.relative_register;
-  const uint16_t index_place = Resolve(PlaceWord(FindRegister(index) + vector.relative_component));
+  const uint16_t index_place = IndexPlace(vector);
   const size_t start = StartMemory(Operation::kLoadConstant);
   Word(buffer);
   Word(index_place);
@@ -322,9 +328,7 @@ ProgramBuilder::Places ProgramBuilder::ReadIndexed(const Operand& operand, uint8
   const size_t start = StartMemory(Operation::kLoadIndexed);
   Word(first);
   Word(array->element_count);
-  Word(
-      Resolve(PlaceWord(first_temp_ + element.relative_register * 4 + element.relative_component)));
-  if (element.relative_register >= source_.temp_count) Fail("an index that is not declared");
+  Word(IndexPlace(element));
   LongWord(element.immediate);
   Word(std::popcount(mask));
   for (int i = 0; i < 4; ++i) {
@@ -396,15 +400,10 @@ void ProgramBuilder::FinishWrite(const Destination& destination, bool saturate) 
   if (!destination.indexed || !good_) return;
   const auto& [first, array] = indexable_temps_[destination.indexed->indices[0].immediate];
   const Index& element = destination.indexed->indices[1];
-  if (element.relative_register >= source_.temp_count) {
-    Fail("an index that is not declared");
-    return;
-  }
   const size_t start = StartMemory(Operation::kStoreIndexed);
   Word(first);
   Word(array->element_count);
-  Word(
-      Resolve(PlaceWord(first_temp_ + element.relative_register * 4 + element.relative_component)));
+  Word(IndexPlace(element));
   LongWord(element.immediate);
   Word(std::popcount(destination.mask));
   for (int i = 0; i < 4; ++i) {
@@ -436,7 +435,11 @@ void ProgramBuilder::Emit(Operation operation, uint8_t mask, std::initializer_li
   for (int i = 0; i < 4; ++i) {
     if (!(mask >> i & 1)) continue;
     bool is_uniform = MayStandApart(operands[0][i]);
-    for (size_t j = 1; j < place_count; ++j) is_uniform = is_uniform && IsUniform(operands[j][i]);
+    for (size_t j = 1; j < place_count; ++j) {
+      // Inputs differ from lane to lane, but never change.
+      is_uniform = is_uniform && (IsUniform(operands[j][i]) ||
+                                  (operation == Operation::kMove && IsInput(operands[j][i])));
+    }
     if (!is_uniform) {
       varying |= 1 << i;
     } else if (operation == Operation::kMove) {
@@ -484,6 +487,7 @@ void ProgramBuilder::BuildInstruction(const Instruction& instruction) {
     case Opcode::kAdd:
       return BuildFloat(instruction, kAdd, kAddModified);
     case Opcode::kMul:
+      if (BuildGuardedProduct()) return;
       return BuildFloat(instruction, kMultiply, kMultiplyModified);
     case Opcode::kMad:
       return BuildFloat(instruction, kMultiplyAdd, kMultiplyAddModified);

@@ -52,6 +52,8 @@ class ProgramBuilder {
     std::vector<size_t> otherwise;
     std::vector<size_t> ends;
     std::vector<size_t> lengths;
+    // Places that the current branch was the first to write.
+    std::vector<uint32_t> written;
   };
 
   bool Fail(const std::string& reason);
@@ -62,6 +64,7 @@ class ProgramBuilder {
   void PlaceRegisters();
   Place NextScratch();
   Place FindRegister(const Operand& operand);
+  uint16_t IndexPlace(const Index& index);
   uint16_t ImmediatePlace(uint32_t value);
   uint16_t ConstantPlace(uint16_t buffer, uint32_t word);
   uint16_t BufferNumber(std::vector<Program::Binding>& list, const Operand& operand);
@@ -77,12 +80,18 @@ class ProgramBuilder {
   Destination Write(const Operand& operand);
   void FinishWrite(const Destination& destination, bool saturate);
 
+  // Registers that are read before anything is written to them.
+  uint16_t ReadPlace(uint16_t place);
+  void ForgetWritten();
+  void ListCleared();
+
   // Uniform values.
   void FindWrites();
   void ObserveNeighbours(const Instruction& instruction);
   uint16_t Resolve(uint16_t place) const;
   Places Resolve(Places places, uint8_t mask) const;
   bool IsUniform(uint16_t place) const { return is_uniform_[place / kPlaceScale]; }
+  bool IsInput(uint16_t place) const;
   bool MayStandApart(uint16_t place) const;
   bool HasRoomForUniforms() const;
   void SetValue(uint16_t place, uint16_t uniform);
@@ -106,6 +115,7 @@ class ProgramBuilder {
   bool BuildMemory(const Instruction& instruction);
   void BuildFloat(const Instruction& instruction, Operation plain, Operation modified);
   void BuildSimple(const Instruction& instruction, Operation operation, Kind kind);
+  bool BuildGuardedProduct();
   void BuildLimit(const Instruction& instruction, Operation plain, Operation modified,
                   Operation number);
   void BuildMove(const Instruction& instruction);
@@ -158,6 +168,11 @@ class ProgramBuilder {
   // Instructions that write a component of a temporary register, and where blocks end.
   std::vector<std::vector<uint32_t>> writes_;
   std::vector<uint32_t> block_ends_;
+
+  // By place: written on every way that leads here; read without that somewhere.
+  std::vector<bool> is_written_;
+  std::vector<bool> is_cleared_;
+  bool returns_early_ = false;
 
   std::vector<Block> blocks_;
   // After a jump nothing runs until the lanes of other paths arrive.

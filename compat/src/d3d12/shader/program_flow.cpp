@@ -85,6 +85,7 @@ void ProgramBuilder::BuildElse() {
     return;
   }
   Settle(block.first_instruction, block.last_instruction);
+  ForgetWritten();
   if (block.is_uniform) {
     LeaveUniformBranch();
     Word(OperationWord(Operation::kJump));
@@ -112,6 +113,7 @@ void ProgramBuilder::BuildEnd(const Instruction& instruction) {
   }
   Block block = open;
   Settle(block.first_instruction, block.last_instruction);
+  ForgetWritten();
   if (block.is_uniform) {
     LeaveUniformBranch();
     blocks_.pop_back();
@@ -177,6 +179,7 @@ void ProgramBuilder::BuildLabel(const Instruction& instruction) {
       return;
     }
     Settle(block.first_instruction, block.last_instruction);
+    ForgetWritten();
     Meet();
     Word(OperationWord(Operation::kCase));
     Word(block.level);
@@ -219,6 +222,7 @@ void ProgramBuilder::BuildJump(const Instruction& instruction) {
 
 void ProgramBuilder::BuildReturn(const Instruction& instruction) {
   const bool is_last = blocks_.size() == 1;
+  returns_early_ = returns_early_ || !is_last || instruction.opcode == Opcode::kRetC;
   if (instruction.opcode == Opcode::kRet) {
     Word(OperationWord(Operation::kReturn));
     MeetNext();

@@ -48,12 +48,7 @@ void ProgramBuilder::WriteBinding(const Operand& operand) {
   const Index& index = operand.indices[1];
   Word(RangeIndex(operand));
   LongWord(index.immediate);
-  if (index.is_relative && index.relative_register >= source_.temp_count) {
-    Fail("an index that is not declared");
-  }
-  Word(index.is_relative ? Resolve(PlaceWord(first_temp_ + index.relative_register * 4 +
-                                             index.relative_component))
-                         : 0);
+  Word(index.is_relative ? IndexPlace(index) : 0);
   if (operand.index_count != 2 || operand.indices[0].is_relative) {
     Fail("a resource without a register");
   }

@@ -25,6 +25,8 @@ void ProgramBuilder::FindWrites() {
   is_uniform_.assign(kPlaceLimit, false);
   is_observed_.assign(kPlaceLimit, false);
   is_listed_.assign(kPlaceLimit, false);
+  is_written_.assign(kPlaceLimit, false);
+  is_cleared_.assign(kPlaceLimit, false);
   writes_.resize(source_.temp_count * 4);
   block_ends_.resize(source_.instructions.size());
   std::vector<uint32_t> open;
@@ -75,6 +77,7 @@ void ProgramBuilder::ObserveNeighbours(const Instruction& instruction) {
   if (operand.type != OperandType::kTemp || number >= source_.temp_count) return;
   for (const uint8_t component : operand.swizzle) {
     is_observed_[first_temp_ + number * 4 + component] = true;
+    is_cleared_[first_temp_ + number * 4 + component] = true;
   }
 }
 
@@ -88,6 +91,11 @@ ProgramBuilder::Places ProgramBuilder::Resolve(Places places, uint8_t mask) cons
     if (mask >> i & 1) places[i] = Resolve(places[i]);
   }
   return places;
+}
+
+bool ProgramBuilder::IsInput(uint16_t place) const {
+  const uint32_t number = place / kPlaceScale;
+  return number > kScratchCount && number < program_.first_output;
 }
 
 bool ProgramBuilder::MayStandApart(uint16_t place) const {
@@ -108,6 +116,10 @@ void ProgramBuilder::SetValue(uint16_t place, uint16_t uniform) {
     held_uniforms_.push_back(place);
   }
   uniform_of_[number] = uniform;
+  if (!is_written_[number] && number >= program_.first_output) {
+    is_written_[number] = true;
+    blocks_.back().written.push_back(number);
+  }
 }
 
 uint16_t ProgramBuilder::WrittenPlace(uint16_t place) {
@@ -162,6 +174,33 @@ void ProgramBuilder::Settle(uint32_t first, uint32_t last, bool is_jump) {
   }
   if (is_jump) return;
   for (const uint16_t place : settled) uniform_of_[place / kPlaceScale] = 0;
+}
+
+uint16_t ProgramBuilder::ReadPlace(uint16_t place) {
+  const uint32_t number = place / kPlaceScale;
+  if (number >= program_.first_output && !is_written_[number]) is_cleared_[number] = true;
+  return Resolve(place);
+}
+
+// What one branch writes the others need not have written.
+void ProgramBuilder::ForgetWritten() {
+  for (const uint32_t number : blocks_.back().written) is_written_[number] = false;
+  blocks_.back().written.clear();
+}
+
+// Reading a register that was never written gives 0, not what the last pixels left there.
+void ProgramBuilder::ListCleared() {
+  const uint32_t end_of_outputs = program_.first_output + program_.output_count;
+  const bool clears_outputs = returns_early_ || source_.type == dxbc::ProgramType::kGeometry;
+  const uint32_t end_of_temps = first_temp_ + source_.temp_count * 4;
+  uint32_t end = end_of_temps;
+  for (const IndexableTemp& array : source_.indexable_temps) end += array.element_count * 4;
+  for (uint32_t i = program_.first_output; i < end; ++i) {
+    const bool is_output = i < end_of_outputs;
+    if (is_cleared_[i] || i >= end_of_temps || (is_output && (clears_outputs || !is_written_[i]))) {
+      program_.cleared.push_back(static_cast<Place>(i));
+    }
+  }
 }
 
 }  // namespace compat::shader

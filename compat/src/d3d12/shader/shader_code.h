@@ -18,6 +18,8 @@ struct Index {
   bool is_relative = false;
   uint32_t relative_register = 0;
   uint8_t relative_component = 0;
+
+  bool operator==(const Index&) const = default;
 };
 
 struct Operand {
