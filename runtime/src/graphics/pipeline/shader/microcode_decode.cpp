@@ -234,6 +234,7 @@ bool ParseVertexFetchInstruction(const MicrocodeSlot& words, const MicrocodeSlot
 void ParseTextureFetchInstruction(const MicrocodeSlot& words, TextureFetchRecord& record) {
   const auto opcode = static_cast<FetchOpcode>(Bits(words[0], 0, 5));
   const auto dimension = static_cast<TextureDimension>(Bits(words[2], 14, 2));
+  record.opcode = opcode;
   uint32_t coordinate_count = 3;
   bool has_result = true;
   switch (opcode) {
@@ -258,7 +259,6 @@ void ParseTextureFetchInstruction(const MicrocodeSlot& words, TextureFetchRecord
     default:
       return;
   }
-  record.opcode = opcode;
   record.opcode_name = GetTextureFetchOpcodeName(opcode, dimension);
   record.dimension = dimension;
   record.is_predicated = Bit(words[1], 31);

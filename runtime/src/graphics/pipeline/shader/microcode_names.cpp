@@ -3,36 +3,36 @@
 namespace orvane::graphics {
 
 const char* GetVertexFormatName(uint32_t format) {
-  switch (format) {
-    case 6:
+  switch (static_cast<VertexFormat>(format)) {
+    case VertexFormat::k_8_8_8_8:
       return "FMT_8_8_8_8";
-    case 7:
+    case VertexFormat::k_2_10_10_10:
       return "FMT_2_10_10_10";
-    case 16:
+    case VertexFormat::k_10_11_11:
       return "FMT_10_11_11";
-    case 17:
+    case VertexFormat::k_11_11_10:
       return "FMT_11_11_10";
-    case 25:
+    case VertexFormat::k_16_16:
       return "FMT_16_16";
-    case 26:
+    case VertexFormat::k_16_16_16_16:
       return "FMT_16_16_16_16";
-    case 31:
+    case VertexFormat::k_16_16_FLOAT:
       return "FMT_16_16_FLOAT";
-    case 32:
+    case VertexFormat::k_16_16_16_16_FLOAT:
       return "FMT_16_16_16_16_FLOAT";
-    case 33:
+    case VertexFormat::k_32:
       return "FMT_32";
-    case 34:
+    case VertexFormat::k_32_32:
       return "FMT_32_32";
-    case 35:
+    case VertexFormat::k_32_32_32_32:
       return "FMT_32_32_32_32";
-    case 36:
+    case VertexFormat::k_32_FLOAT:
       return "FMT_32_FLOAT";
-    case 37:
+    case VertexFormat::k_32_32_FLOAT:
       return "FMT_32_32_FLOAT";
-    case 38:
+    case VertexFormat::k_32_32_32_32_FLOAT:
       return "FMT_32_32_32_32_FLOAT";
-    case 57:
+    case VertexFormat::k_32_32_32_FLOAT:
       return "FMT_32_32_32_FLOAT";
     default:
       return nullptr;

@@ -146,6 +146,28 @@ enum class ByteSwapMode : uint32_t {
 // Vertex fetch constants: 32 groups of three.
 inline constexpr uint32_t kVertexFetchConstantCount = 96;
 
+// What vertex fetches can unpack.
+enum class VertexFormat : uint32_t {
+  k_8_8_8_8 = 6,
+  k_2_10_10_10 = 7,
+  k_10_11_11 = 16,
+  k_11_11_10 = 17,
+  k_16_16 = 25,
+  k_16_16_16_16 = 26,
+  k_16_16_FLOAT = 31,
+  k_16_16_16_16_FLOAT = 32,
+  k_32 = 33,
+  k_32_32 = 34,
+  k_32_32_32_32 = 35,
+  k_32_FLOAT = 36,
+  k_32_32_FLOAT = 37,
+  k_32_32_32_32_FLOAT = 38,
+  k_32_32_32_FLOAT = 57,
+};
+
+// From vertex to pixel shaders.
+inline constexpr uint32_t kInterpolatorCount = 16;
+
 struct OperandRecord {
   // Positions at which both operands certainly read the same value.
   uint32_t GetIdenticalComponents(const OperandRecord& other) const;

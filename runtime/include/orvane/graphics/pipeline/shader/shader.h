@@ -133,7 +133,10 @@ class Shader {
   virtual std::unique_ptr<Translation> CreateTranslationInstance(uint64_t modification);
 
   // The analysis, instruction by instruction.
-  void AnalyzeExecBlock(const ExecRecord& exec, MicrocodeSlot& last_full_vertex_fetch,
+  void AnalyzeControlFlowInstruction(CfInstruction instruction, uint32_t cf_index,
+                                     StringBuffer& buffer);
+  // False when some of them are not there.
+  bool AnalyzeExecBlock(const ExecRecord& exec, MicrocodeSlot& last_full_vertex_fetch,
                         size_t& next_texture_binding_index, StringBuffer& buffer);
   void GatherVertexFetchInformation(const MicrocodeSlot& words,
                                     MicrocodeSlot& last_full_vertex_fetch, StringBuffer& buffer);
@@ -144,6 +147,7 @@ class Shader {
   void GatherOperandInformation(const OperandRecord& operand);
   void GatherFetchResultInformation(const ResultRecord& result);
   void GatherAluResultInformation(const ResultRecord& result, uint32_t exec_cf_index);
+  void GatherRegisterInformation(uint32_t index, AddressingMode addressing);
   void PropagateExportMarks();
 
   const ShaderType type_;
