@@ -2,8 +2,10 @@
 // Their definitions take the place of these; the file goes when all have come.
 #include <orvane/core/fatal_error.h>
 
-#define STILL_TO_COME(symbol) \
-  extern "C" [[gnu::weak]] void symbol() { orvane::FatalError(#symbol " is still to come"); }
+#define STILL_TO_COME(symbol)                        \
+  extern "C" [[gnu::weak]] void symbol() {           \
+    orvane::FatalError(#symbol " is still to come"); \
+  }
 
 // clang-format off
 STILL_TO_COME(_ZN6orvane6system10UserModule12FindResourceESt17basic_string_viewIcSt11char_traitsIcEEPjS6_)
