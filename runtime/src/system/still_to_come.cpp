@@ -26,3 +26,9 @@ STILL_TO_COME(_ZNK6orvane6system10UserModule22GetOptionalHeaderValueEjPj)
 STILL_TO_COME(_ZNK6orvane6system10UserModule8title_idEv)
 STILL_TO_COME(_ZNK6orvane6system10UserModule8tls_infoEv)
 STILL_TO_COME(_ZNK6orvane6system7XThread12guest_recordEv)
+
+// Type information, which the sanitizer wants to see.
+extern "C" {
+[[gnu::weak]] extern const char _ZTIN6orvane6system7XThreadE[64] = {};
+[[gnu::weak]] extern const char _ZTIN6orvane6system10UserModuleE[64] = {};
+}
