@@ -52,7 +52,7 @@ ObjectTable::Slot* ObjectTable::LookupSlot(X_HANDLE handle) {
   return translated != 0 && slot < slots_.size() ? &slots_[slot] : nullptr;
 }
 
-X_STATUS ObjectTable::FindFreeSlot(uint32_t* out_slot) {
+X_STATUS ObjectTable::ScanForFreeSlot(uint32_t* out_slot) {
   // From the start of the scan on and around the end. What was skipped last time is still taken.
   const auto capacity = static_cast<uint32_t>(slots_.size());
   for (; scan_skip_ < capacity; ++scan_skip_) {
@@ -82,7 +82,7 @@ bool ObjectTable::Grow(uint32_t new_capacity) {
 X_STATUS ObjectTable::AddHandle(XObject* object, X_HANDLE* out_handle) {
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
   uint32_t index = 0;
-  if (const X_STATUS status = FindFreeSlot(&index); XFailed(status)) return status;
+  if (const X_STATUS status = ScanForFreeSlot(&index); XFailed(status)) return status;
   const X_HANDLE handle = HandleOf(index);
   Slot& slot = slots_[index];
   slot = {.object = object, .handle_reference_count = 1, .generation = slot.generation + 1};

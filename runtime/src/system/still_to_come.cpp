@@ -2,8 +2,10 @@
 // Their definitions take the place of these; the file goes when all have come.
 #include <orvane/core/fatal_error.h>
 
-#define STILL_TO_COME(symbol) \
-  extern "C" [[gnu::weak]] void symbol() { orvane::FatalError(#symbol " is still to come"); }
+#define STILL_TO_COME(symbol)                        \
+  extern "C" [[gnu::weak]] void symbol() {           \
+    orvane::FatalError(#symbol " is still to come"); \
+  }
 
 // clang-format off
 STILL_TO_COME(_ZN6orvane6system10UserModule12FindResourceESt17basic_string_viewIcSt11char_traitsIcEEPjS6_)
@@ -24,3 +26,9 @@ STILL_TO_COME(_ZNK6orvane6system10UserModule22GetOptionalHeaderValueEjPj)
 STILL_TO_COME(_ZNK6orvane6system10UserModule8title_idEv)
 STILL_TO_COME(_ZNK6orvane6system10UserModule8tls_infoEv)
 STILL_TO_COME(_ZNK6orvane6system7XThread12guest_recordEv)
+
+// Type information, which the sanitizer wants to see.
+extern "C" {
+[[gnu::weak]] extern const char _ZTIN6orvane6system7XThreadE[64] = {};
+[[gnu::weak]] extern const char _ZTIN6orvane6system10UserModuleE[64] = {};
+}

@@ -8,7 +8,9 @@
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
 
+#include <cstddef>
 #include <memory>
+#include <string_view>
 
 namespace orvane::testing {
 
@@ -57,6 +59,22 @@ class KernelTest : public ::testing::Test {
     const uint32_t address = memory().SystemAlloc(sizeof(T), 32);
     if (out_address) *out_address = address;
     return memory().TranslateVirtual<T>(address);
+  }
+
+  // Names the object as guest code does when it creates one.
+  static void Name(system::XObject& object, std::string_view name) {
+    struct Block {
+      system::X_OBJECT_ATTRIBUTES attributes;
+      system::X_ANSI_STRING name;
+      char characters[64];
+    };
+    uint32_t address = 0;
+    Block& block = *AllocateGuest<Block>(&address);
+    block.attributes.name = address + static_cast<uint32_t>(offsetof(Block, name));
+    block.name.length = static_cast<uint16_t>(name.copy(block.characters, sizeof block.characters));
+    block.name.characters = address + static_cast<uint32_t>(offsetof(Block, characters));
+    object.ApplyObjectAttributes(address);
+    memory().SystemFree(address);
   }
 
   static inline std::unique_ptr<TestKernel> kernel_;

@@ -80,7 +80,7 @@ class ObjectTable {
 
   // These want the global critical region.
   Slot* LookupSlot(X_HANDLE handle);
-  X_STATUS FindFreeSlot(uint32_t* out_slot);
+  X_STATUS ScanForFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);
   // The slot's reference goes to the caller.
   object_ref<XObject> Close(Slot* slot);
