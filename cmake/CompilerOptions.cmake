@@ -23,3 +23,14 @@ endif()
 # instruction that can fault needs unwind tables.
 set(VEYRA_TRANSLATED_OPTIONS -O2 -frounding-math -ffp-contract=off -fno-strict-aliasing -msse4.1
                              -fnon-call-exceptions -fasynchronous-unwind-tables)
+
+# A library of translated units. Their code becomes one section of the program, by which the runtime
+# knows where it may stop guest threads. The compiler names no sections for whole units, so theirs is
+# renamed. Programs that find the units only through static initialisers link the whole archive.
+function(veyra_translated_library name)
+  add_library(${name} STATIC ${ARGN})
+  target_compile_options(${name} PRIVATE ${VEYRA_TRANSLATED_OPTIONS} -fno-reorder-functions)
+  add_custom_command(TARGET ${name} POST_BUILD
+    COMMAND ${CMAKE_OBJCOPY} --rename-section .text=translated_code $<TARGET_FILE:${name}>
+    VERBATIM)
+endfunction()

@@ -26,11 +26,6 @@ constexpr uint32_t kStackRegion = 0x70000000;
 constexpr uint32_t kSystemTlsSlots = 32;
 constexpr int32_t kIdleQuantum = 127;
 
-bool HasEnded(const XThread& thread) {
-  const X_KTHREAD* const record = thread.guest_record();
-  return !record || record->header.signal_state != 0;
-}
-
 }  // namespace
 
 KernelState::KernelState(Runtime* runtime)
@@ -189,27 +184,6 @@ void KernelState::SetProcessType(uint8_t type) {
   guest_globals()->title_process.process_type = type;
 }
 
-void KernelState::RegisterThread(XThread* thread) {
-  std::lock_guard region(runtime::GetGlobalCriticalMutex());
-  threads_by_id_[thread->thread_id()] = thread;
-}
-
-void KernelState::UnregisterThread(XThread* thread) {
-  std::lock_guard region(runtime::GetGlobalCriticalMutex());
-  threads_by_id_.erase(thread->thread_id());
-}
-
-object_ref<XThread> KernelState::GetThreadById(uint32_t thread_id) {
-  std::lock_guard region(runtime::GetGlobalCriticalMutex());
-  const auto thread = threads_by_id_.find(thread_id);
-  // A thread stays listed until its destructor has begun.
-  if (thread == threads_by_id_.end() || !thread->second->RetainIfAlive()) return {};
-  return object_ref<XThread>(thread->second);
-}
-
-void KernelState::OnThreadExecute(XThread*) {}
-void KernelState::OnThreadExit(XThread*) {}
-
 void KernelState::RegisterTitleTerminateNotification(uint32_t routine, uint32_t priority) {
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
   title_terminate_notifications_.push_back({routine, priority});
@@ -220,33 +194,6 @@ void KernelState::RemoveTitleTerminateNotification(uint32_t routine) {
   const auto found = std::ranges::find(title_terminate_notifications_, routine,
                                        &TitleTerminateNotification::routine);
   if (found != title_terminate_notifications_.end()) title_terminate_notifications_.erase(found);
-}
-
-void KernelState::TerminateTitle() {
-  log::Debug(log::sys_category(), "KernelState::TerminateTitle");
-  XThread* const caller = XThread::GetCurrentThread();
-  // Until they stop, threads may start further ones.
-  for (;;) {
-    std::vector<object_ref<XThread>> threads;
-    {
-      std::lock_guard region(runtime::GetGlobalCriticalMutex());
-      for (const auto& [id, thread] : threads_by_id_) {
-        if (thread == caller || !thread->is_guest_thread() || !thread->RetainIfAlive()) continue;
-        threads.emplace_back(thread);
-        // This only asks it: the thread may need the region to get to where it can stop.
-        if (thread->is_running()) thread->host_thread()->Suspend();
-      }
-      for (const auto& thread : threads) threads_by_id_.erase(thread->thread_id());
-    }
-    if (threads.empty()) break;
-    for (const auto& thread : threads) {
-      if (!HasEnded(*thread)) thread->Terminate(0);
-    }
-  }
-  if (caller && caller->is_guest_thread()) {
-    UnregisterThread(caller);
-    caller->Terminate(0);
-  }
 }
 
 GuestFiberRecord* KernelState::GetFiberRecord(uint32_t fiber_address) {

@@ -72,7 +72,8 @@ class KernelState {
   explicit KernelState(Runtime* runtime);
   // A kernel that stands alone, as in tests.
   KernelState(runtime::FunctionDispatcher* function_dispatcher,
-              filesystem::VirtualFileSystem* file_system, const std::filesystem::path& content_root);
+              filesystem::VirtualFileSystem* file_system,
+              const std::filesystem::path& content_root);
   ~KernelState();
   KernelState(const KernelState&) = delete;
   KernelState& operator=(const KernelState&) = delete;
@@ -204,8 +205,11 @@ class KernelState {
   };
 
   KernelState(Runtime* runtime, runtime::FunctionDispatcher* function_dispatcher,
-              filesystem::VirtualFileSystem* file_system, const std::filesystem::path& content_root);
+              filesystem::VirtualFileSystem* file_system,
+              const std::filesystem::path& content_root);
   void InitGuestGlobals();
+  // All that have a host thread but the caller; they are not listed any more.
+  std::vector<object_ref<XThread>> TakeGuestThreads(const XThread* caller);
 
   void StartDispatchWorker();
   void StopDispatchWorker();

@@ -1,6 +1,9 @@
 // A thread of the console: guest code on a host thread of its own, with everything that the code
 // expects of a thread in guest memory. The accessors without an object are for the calling thread;
 // exports use them at will, since only such threads call them.
+//
+// A thread that is suspended or ended by another one goes on until it owns nothing of the host: see
+// compat/thread_control.h. While it runs it keeps its own object and handle.
 #pragma once
 
 #include <orvane/platform/thread.h>
@@ -32,9 +35,11 @@ class XThread : public XObject {
     uint32_t guest_process = 0;  // an X_KPROCESS; 0 for the title's
   };
 
-  XThread(KernelState* kernel_state, uint32_t stack_size, uint32_t xapi_thread_startup,
-          uint32_t start_address, uint32_t start_context, uint32_t creation_flags,
-          bool guest_thread, bool main_thread = false, uint32_t guest_process = 0);
+  // See CreationParams. Without a kernel state it is a thread that Restore fills.
+  explicit XThread(KernelState* kernel_state, uint32_t stack_size = 0,
+                   uint32_t xapi_thread_startup = 0, uint32_t start_address = 0,
+                   uint32_t start_context = 0, uint32_t creation_flags = 0,
+                   bool guest_thread = true, bool main_thread = false, uint32_t guest_process = 0);
   ~XThread() override;
 
   // Makes the guest's records and the host thread, which runs at once unless the flags say
@@ -42,8 +47,13 @@ class XThread : public XObject {
   X_STATUS Create();
   // Ends the calling thread. Nobody may hold a lock then.
   [[noreturn]] void Exit(int32_t exit_code);
-  // Ends any thread. Does not return on the thread itself.
+  // Ends any thread; returns when it has ended, or not at all on the thread itself. Not for holders
+  // of a lock that the thread may need.
   X_STATUS Terminate(int32_t exit_code);
+  // The same for another thread, without waiting for its end.
+  void AskToEnd(int32_t exit_code);
+  // How many guest threads are on the host, including those that are just going.
+  static uint32_t CountGuestThreads() { return guest_thread_count_; }
 
   // The calling thread, or null when it has no guest identity.
   static XThread* GetCurrentThread() { return current_thread_; }
@@ -108,8 +118,28 @@ class XThread : public XObject {
 
  private:
   static inline constinit thread_local XThread* current_thread_ = nullptr;
+  static inline constinit std::atomic<uint32_t> last_thread_id_{0};
+  static inline constinit std::atomic<uint32_t> guest_thread_count_{0};
 
-  void StartRoutine();  // the first thing on the host thread
+  bool AllocateTls();
+  be_u32* TlsSlot(uint32_t slot);
+  void ReleaseStack();
+  void InitializeProcessorRecord();
+  uint32_t process_address() const;
+  // The process's list of its threads, with or without their count.
+  void JoinProcess();
+  void LeaveProcess(bool is_counted);
+
+  // What the host thread runs, and what keeps this object until it is through.
+  void BeginRun();
+  void StartRoutine();
+  void EndRun();
+  void SignalEnd(int32_t exit_code);
+
+  class ApcLock;
+  uint32_t TakeApc(uint8_t processor_mode);  // 0 without any
+  void RunApc(uint32_t apc_address);
+  void FreeQueuedApcs();
 
   CreationParams creation_params_;
   uint32_t thread_id_ = 0;
@@ -126,8 +156,10 @@ class XThread : public XObject {
   bool guest_thread_ = false;
   bool main_thread_ = false;
   std::atomic<bool> running_{false};
+  std::atomic<bool> has_begun_{false};
+  std::atomic<bool> is_to_end_{false};
   int32_t priority_ = 0;
-  std::mutex name_mutex_;
+  std::mutex name_mutex_;  // for the host thread's name, too
   std::string thread_name_;
   std::unique_ptr<ThreadState> thread_state_;
   std::unique_ptr<thread::Thread> thread_;
