@@ -40,6 +40,8 @@ class ImageFixture : public memory::GuestMemoryTest {
 
   static void SetUpTestSuite() {
     ASSERT_NO_FATAL_FAILURE(GuestMemoryTest::SetUpTestSuite());
+    // Would give way to the first image that wants its place, and not come back.
+    memory_->HeapForAddress(0x80000000)->Release(0x80000000);
     // One table behind a program of up to 0x60000 bytes at either base.
     ASSERT_TRUE(memory_->InitializeFunctionTable(kLargePageBase + 0x10000, 0x1000, kLargePageBase,
                                                  kRoomForImage));

@@ -1,14 +1,13 @@
-// Damaged files load or fail, and touch nothing else. VEYRA_FUZZ_RUNS sets how many random ones are
-// tried.
+// Damaged files load or fail, and touch nothing else.
 #include <image_builder/elf_file.h>
 #include <image_builder/xex_patch.h>
 #include <orvane/system/elf_module.h>
 #include <orvane/system/xex_module.h>
 
-#include <cstdlib>
 #include <random>
 
 #include "system/image_fixture.h"
+#include "testing/long_tests.h"
 
 namespace orvane::runtime {
 namespace {
@@ -17,11 +16,6 @@ using image_builder::BuildXex;
 using image_builder::Bytes;
 using image_builder::Compression;
 using image_builder::XexFile;
-
-uint64_t FuzzRuns() {
-  const char* const runs = std::getenv("VEYRA_FUZZ_RUNS");
-  return runs ? std::strtoull(runs, nullptr, 10) : 2000;
-}
 
 class ImageFuzzTest : public ImageFixture {
  protected:
@@ -89,17 +83,17 @@ TEST_F(ImageFuzzTest, RandomDamage) {
       0x92000000, {{.address = 0x92000000, .data = Bytes(64, 1), .memory_size = 0x1000},
                    {.address = 0x92002000, .data = Bytes(64, 2), .memory_size = 0x1000}});
 
-  const uint64_t runs = FuzzRuns();
-  for (uint64_t run = 0; run < runs; ++run) {
-    std::mt19937_64 random(run);
+  const int runs = orvane::testing::Rounds(2000, 1000000);
+  for (int run = 0; run < runs; ++run) {
+    std::mt19937_64 random(static_cast<uint64_t>(run));
     const auto damage = [&](Bytes& bytes, size_t area) {
       for (uint64_t changes = 1 + random() % 4; changes > 0; --changes) {
         uint8_t& byte = bytes[random() % area];
         byte = static_cast<uint8_t>(random() % 3 ? random() : byte ^ (1u << random() % 8));
       }
     };
-    const uint64_t kind = run % 5;
-    XexFile damaged = kind < 3 ? files[kind] : patch;
+    const int kind = run % 5;
+    XexFile damaged = kind < 3 ? files[static_cast<size_t>(kind)] : patch;
     if (kind == 4) {
       Bytes bytes = elf;
       damage(bytes, bytes.size());
