@@ -57,10 +57,11 @@ uint32_t ShaderRunner::Run(uint32_t lanes, uint32_t writing) {
 }
 
 uint32_t& ShaderRunner::Input(OperandType type, uint32_t register_index, uint32_t component,
-                              uint32_t lane) {
-  const auto place = machine_->program ? machine_->program->FindInput(type, register_index,
-                                                                      static_cast<int>(component))
-                                       : 0;
+                              uint32_t lane, uint32_t vertex) {
+  const auto place =
+      machine_->program
+          ? machine_->program->FindInput(type, register_index, static_cast<int>(component), vertex)
+          : 0;
   return place ? machine_->executor.lanes(place).words[lane] : machine_->unused;
 }
 

@@ -35,7 +35,9 @@ class ShaderRunner {
   uint32_t Run(uint32_t lanes = kAllLanes, uint32_t writing = kAllLanes);
 
   // What the shader does not declare can be written, and reads as 0.
-  uint32_t& Input(OperandType type, uint32_t register_index, uint32_t component, uint32_t lane);
+  // Domain and geometry shaders have the inputs of several vertices.
+  uint32_t& Input(OperandType type, uint32_t register_index, uint32_t component, uint32_t lane,
+                  uint32_t vertex = 0);
   uint32_t Output(OperandType type, uint32_t register_index, uint32_t component,
                   uint32_t lane) const;
 

@@ -1,6 +1,8 @@
 #include <orvane/core/log.h>
 #include <orvane/graphics/pipeline/shader/microcode.h>
 
+#include <algorithm>
+
 namespace orvane::graphics {
 
 namespace {
@@ -452,6 +454,21 @@ uint32_t AluRecord::GetMemExportStreamConstant() const {
                  is_whole_constant
              ? constant.index
              : kNoMemExportStreamConstant;
+}
+
+uint32_t OperandRecord::GetIdenticalComponents(const OperandRecord& other) const {
+  if (source != other.source || index != other.index || addressing != other.addressing ||
+      is_negated != other.is_negated || is_absolute_value != other.is_absolute_value) {
+    return 0;
+  }
+  uint32_t identical = 0;
+  for (uint32_t i = 0; i < 4; ++i) {
+    if (components[std::min(i, component_count - 1)] ==
+        other.components[std::min(i, other.component_count - 1)]) {
+      identical |= 1u << i;
+    }
+  }
+  return identical;
 }
 
 bool AluRecord::IsScalarOpNop() const {

@@ -89,6 +89,15 @@ class DxbcShaderTranslator : public ShaderTranslator {
   static constexpr uint32_t kMaxTextureSrvBindings = 255;
   static constexpr uint32_t kMaxSamplerBindings = 127;
 
+  // The registers of the constant buffers, in whatever order the shader uses them.
+  enum CbufferRegister : uint32_t {
+    kSystemRegister = 0,
+    kFloatRegister = 1,
+    kBoolLoopRegister = 2,
+    kFetchRegister = 3,
+    kDescriptorIndicesRegister = 4,
+  };
+
   // The state of a translation: translator.cpp.
   void Reset() override;
   uint32_t GetModificationRegisterCount() const override;
@@ -119,16 +128,32 @@ class DxbcShaderTranslator : public ShaderTranslator {
   // Guest code of a kind that no translation exists for.
   void EmitUntranslated(std::string_view what);
 
+  // What the guest's program keeps between its instructions.
+  Scalar previous_scalar() const { return {system_temp_ps_pc_p0_a0_, 0}; }
+  Scalar program_counter() const { return {system_temp_ps_pc_p0_a0_, 1}; }
+  Scalar predicate() const { return {system_temp_ps_pc_p0_a0_, 2}; }
+  Scalar address_register() const { return {system_temp_ps_pc_p0_a0_, 3}; }
+  Scalar loop_index() const { return {system_temp_aL_, 0}; }
+  // A temporary register, or an element of the array that they are in when addressed relatively.
+  Dest GuestRegister(dxbc::Index index, uint32_t write_mask = 0b1111) const {
+    return usage().register_dynamic_addressing ? Dest::X(0, index, write_mask)
+                                               : Dest::R(index.immediate, write_mask);
+  }
+
   // The frame around the guest's program: prologue.cpp, epilogue.cpp.
   void StartTranslation() override;
   void AssignInputAndOutputRegisters();
+  void PushOutputTemps();
+  void PushMemoryExportTemps();
   void StartVertexOrDomainShader();
   void StartVertexShader_LoadVertexIndex();
   void RemapAndConvertVertexIndex(uint32_t temp, uint32_t component_mask, const Src& source);
   void StartPixelShader();
+  void LoadInterpolators();
+  void LoadPixelParameters(uint32_t guest_register);
+  void RestrictMemoryExport();
   void CompleteShaderCode();
   void CompleteVertexOrDomainShader();
-  void CloseExecConditionals();
 
   // control_flow.cpp
   void ProcessLabel(uint32_t cf_index) override;
@@ -137,14 +162,25 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void ProcessLoopStartInstruction(const LoopStartRecord& record) override;
   void ProcessLoopEndInstruction(const LoopEndRecord& record) override;
   void ProcessCallInstruction(const CallRecord& record) override;
-  void ProcessReturnInstruction(const ReturnRecord& record) override;
   void ProcessJumpInstruction(const JumpRecord& record) override;
   void ProcessAllocInstruction(const AllocRecord& record, uint8_t exported) override;
-  void EmitInstructionDisassembly();
   void UpdateExecConditionals(ExecKind kind, uint32_t bool_constant_index, bool condition);
+  void CloseExecConditionals();
   void JumpToLabel(uint32_t cf_index);
+  Src LoadBoolConstants(uint32_t index);  // The 32 of them that it is among.
+  Src LoadLoopConstant(uint32_t index);
+  // For the source map: first the text of the instruction, then, where its code begins, a comment.
+  template <typename Record>
+  void DisassembleInstruction(const Record& record) {
+    if (!emit_source_map_) return;
+    instruction_disassembly_buffer_.Reset();
+    record.Disassemble(instruction_disassembly_buffer_);
+  }
+  void EmitInstructionDisassembly();
 
   // Operands, results and the predicate: operands.cpp.
+  dxbc::Index GetRelativeIndex(uint32_t index, AddressingMode addressing) const;
+  // Whoever loads an operand gives its temporary back, if it took one.
   Src LoadOperand(const OperandRecord& operand, uint32_t needed_components, bool& temp_pushed);
   void StoreResult(const ResultRecord& result, const Src& value, bool can_store_memexport_address);
   void UpdateInstructionPredication(bool is_predicated, bool condition);

@@ -10,12 +10,6 @@ namespace {
 
 using namespace dxbc;
 
-// The registers of the constant buffers, whatever order the shader uses them in.
-constexpr uint32_t kFloatRegister = 1;
-constexpr uint32_t kBoolLoopRegister = 2;
-constexpr uint32_t kFetchRegister = 3;
-constexpr uint32_t kDescriptorIndicesRegister = 4;
-
 constexpr TypeDescription FloatVector(std::string_view name, uint16_t columns,
                                       uint16_t elements = 0) {
   return {name, columns == 1 ? VariableClass::kScalar : VariableClass::kVector,
@@ -125,7 +119,7 @@ void DxbcShaderTranslator::WriteResourceDefinitions() {
   }
   buffers.push_back(
       {cbuffer_index_system_constants_,
-       0,
+       kSystemRegister,
        {"br_system_cbuffer", static_cast<uint32_t>(variables.size()), 0, sizeof(SystemConstants)}});
   const uint32_t float_size = constants.float_count * 16;
   add_buffer(cbuffer_index_float_constants_, kFloatRegister, "br_float_cbuffer", float_size,

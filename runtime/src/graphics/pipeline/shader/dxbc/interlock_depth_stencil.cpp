@@ -1,3 +1,9 @@
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
-namespace orvane::graphics {}  // namespace orvane::graphics
+namespace orvane::graphics {
+
+void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
+  EmitUntranslated("the depth and stencil test");
+}
+
+}  // namespace orvane::graphics

@@ -77,11 +77,11 @@ void DxbcShaderTranslator::DeclareResources() {
   const struct {
     uint32_t id, register_index, size_in_vectors;
   } buffers[] = {
-      {cbuffer_index_float_constants_, 1, usage().constant_usage.float_count},
-      {cbuffer_index_system_constants_, 0, sizeof(SystemConstants) / 16},
-      {cbuffer_index_fetch_constants_, 3, 48},
-      {cbuffer_index_descriptor_indices_, 4, (binding_count + 3) / 4},
-      {cbuffer_index_bool_loop_constants_, 2, 10},
+      {cbuffer_index_float_constants_, kFloatRegister, usage().constant_usage.float_count},
+      {cbuffer_index_system_constants_, kSystemRegister, sizeof(SystemConstants) / 16},
+      {cbuffer_index_fetch_constants_, kFetchRegister, 48},
+      {cbuffer_index_descriptor_indices_, kDescriptorIndicesRegister, (binding_count + 3) / 4},
+      {cbuffer_index_bool_loop_constants_, kBoolLoopRegister, 10},
   };
   for (const auto& buffer : buffers) {
     if (buffer.id == kUnassigned) continue;

@@ -126,6 +126,16 @@ void DxbcShaderTranslator::Reset() {
   sampler_bindings_.clear();
 }
 
+std::vector<uint8_t> DxbcShaderTranslator::CreateDepthOnlyPixelShader() {
+  is_depth_only_pixel_shader_ = true;
+  Shader shader(ShaderType::kPixel, 0, nullptr, 0);
+  shader.AnalyzeUcode(instruction_disassembly_buffer_);
+  Shader::Translation& translation = *shader.GetOrCreateTranslation(0);
+  TranslateAnalyzedShader(translation);
+  is_depth_only_pixel_shader_ = false;
+  return translation.translated_binary();
+}
+
 void DxbcShaderTranslator::ProcessCfInstructionBegin(uint32_t) {
   if (shader_code_.size() <= kMaxCodeWords) return;
   EmitTranslationError("The translated code is too long");

@@ -1,0 +1,204 @@
+// What surrounds the guest's program: where its registers begin and where its results go.
+#include "../testing/guest_shader_runner.h"
+#include "../testing/microcode_assembler.h"
+#include "graphics/dxbc/testing/checker.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace orvane::graphics {
+namespace {
+
+using namespace ucode;
+using dxbc::OperandType;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using Vector = GuestShaderRunner::Vector;
+
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
+
+// Passes a register on unchanged.
+Instruction Copy(const Register& destination, const Register& source) {
+  return Alu(ucode::Vector(AluVectorOpcode::kMax, destination, source, source));
+}
+
+TEST(ShaderFrame, EmptyVertexShader) {
+  for (const uint32_t vendor : {0u, GuestShaderRunner::kVendorWithoutSwitch}) {
+    AssembledShader shader(ShaderType::kVertex, {ExecEnd()});
+    VertexShaderRunner runner(shader, {.interpolator_mask = 0b11}, {.vendor_id = vendor});
+    runner.Run();
+    EXPECT_THAT(runner.Position(5), ElementsAre(0, 0, 0, 0));
+    EXPECT_THAT(runner.Interpolator(1, 5), ElementsAre(0, 0, 0, 0));
+  }
+}
+
+TEST(ShaderFrame, DepthOnlyPixelShader) {
+  DxbcShaderTranslator translator(0, true, false, false, true, 1, 1);
+  const std::vector<uint8_t> container = translator.CreateDepthOnlyPixelShader();
+  EXPECT_THAT(dxbc::CheckContainer(container), IsEmpty());
+  EXPECT_THAT(dxbc::ContainerToText(container), ElementsAre("ret"));
+  EXPECT_EQ(translator.CreateDepthOnlyPixelShader(), container);
+}
+
+TEST(ShaderFrame, VertexIndex) {
+  const struct {
+    int line;
+    uint32_t host, endian, offset, min, max, closing, guest;
+  } kCases[] = {
+      {__LINE__, 0x01020304, 0, 0, 0, 0xFFFFFF, 0xFFFFFFFF, 0x020304},
+      {__LINE__, 0x01020304, 1, 0, 0, 0xFFFFFF, 0xFFFFFFFF, 0x010403},
+      {__LINE__, 0x01020304, 2, 0, 0, 0xFFFFFF, 0xFFFFFFFF, 0x030201},
+      {__LINE__, 0x01020304, 3, 0, 0, 0xFFFFFF, 0xFFFFFFFF, 0x040102},
+      {__LINE__, 100, 0, 5, 0, 0xFFFFFF, 0xFFFFFFFF, 105},
+      {__LINE__, 100, 0, 0xFFFFFFFF, 0, 0xFFFFFF, 0xFFFFFFFF, 99},
+      {__LINE__, 100, 0, 0, 200, 300, 0xFFFFFFFF, 200},
+      {__LINE__, 400, 0, 0, 200, 300, 0xFFFFFFFF, 300},
+      // The line back to the first vertex.
+      {__LINE__, 100, 0, 7, 0, 0xFFFFFF, 100, 7},
+  };
+  // Also where the guest's registers are an array.
+  for (const bool is_array : {false, true}) {
+    AssembledShader shader(ShaderType::kVertex,
+                           {ExecEnd({Copy(Interpolator(0), R(0)), Copy(Interpolator(1), R(1)),
+                                     Copy(Interpolator(2), is_array ? R(1).aL() : R(1))})});
+    VertexShaderRunner runner(shader, {.interpolator_mask = 0b111, .register_count = 2});
+    for (const auto& test : kCases) {
+      SCOPED_TRACE(test.line);
+      runner.system.br_vertex_index_endian = test.endian;
+      runner.system.br_vertex_index_offset = test.offset;
+      runner.system.br_vertex_index_min_max = {test.min, test.max};
+      runner.system.br_line_loop_closing_index = test.closing;
+      runner.host().Input(OperandType::kInput, 0, 0, 3) = test.host;
+      runner.Run();
+      EXPECT_THAT(runner.Interpolator(0, 3), ElementsAre(test.guest, 0, 0, 0));
+      EXPECT_THAT(runner.Interpolator(1, 3), ElementsAre(0, 0, 0, 0));
+    }
+  }
+}
+
+TEST(ShaderFrame, Position) {
+  const struct {
+    int line;
+    uint32_t flags;
+    Vector guest, host;
+  } kCases[] = {
+      {__LINE__, kWNotReciprocal, {1, 2, 3, 4}, {1, 2, 3, 4}},
+      {__LINE__, 0, {1, 2, 3, 4}, {1, 2, 3, 0.25f}},
+      {__LINE__, kWNotReciprocal | kXYDividedByW, {1, 2, 3, 4}, {4, 8, 3, 4}},
+      {__LINE__, kXYDividedByW | kZDividedByW, {1, 2, 3, 4}, {0.25f, 0.5f, 0.75f, 0.25f}},
+  };
+  AssembledShader shader(ShaderType::kVertex,
+                         {Alloc(AllocKind::kPosition), ExecEnd({Copy(ucode::Position(), C(7))})});
+  VertexShaderRunner runner(shader, {.user_clip_plane_count = 5, .user_clip_plane_cull = 1});
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    runner.floats[7] = test.guest;
+    runner.system.br_flags = test.flags;
+    runner.system.br_ndc_scale = {1, 1, 1};
+    runner.system.br_ndc_offset = {0, 0, 0};
+    runner.Run();
+    EXPECT_EQ(runner.Position(0), test.host);
+
+    runner.system.br_ndc_scale = {2, -1, 0.5f};
+    runner.system.br_ndc_offset = {1, 0, 0.5f};
+    runner.system.br_user_clip_planes[4] = {1, 10, 100, 1000};
+    runner.Run();
+    const auto [x, y, z, w] = test.host;
+    EXPECT_THAT(runner.Position(0), ElementsAre(2 * x + w, -y, 0.5f * z + 0.5f * w, w));
+    // Planes are in the space before that.
+    EXPECT_EQ(runner.Output(2, 0)[0], x + 10 * y + 100 * z + 1000 * w);
+  }
+}
+
+TEST(ShaderFrame, PointSizeAndVertexKill) {
+  AssembledShader shader(ShaderType::kVertex, {ExecEnd({Copy(PointOutputs("xyz"), C(0))})});
+  VertexShaderRunner nan(shader, {.output_point_size = 1});
+  VertexShaderRunner cull(shader, {.user_clip_plane_count = 6, .output_vertex_kill_as_cull = 1});
+  nan.system.br_point_vertex_diameter_min = cull.system.br_point_vertex_diameter_min = 2.0f;
+  nan.system.br_point_vertex_diameter_max = cull.system.br_point_vertex_diameter_max = 16.0f;
+  const struct {
+    int line;
+    float size, kill, expected_size;
+    bool is_killed;
+  } kCases[] = {
+      {__LINE__, 5.0f, 0.0f, 5.0f, false},
+      {__LINE__, 1.0f, -0.0f, 2.0f, false},
+      {__LINE__, kInfinity, 1.0f, 16.0f, true},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    nan.floats[0] = cull.floats[0] = {test.size, 0, test.kill, 0};
+    nan.Run();
+    cull.Run();
+    EXPECT_EQ(nan.Output(1, 0)[0], test.expected_size);
+    EXPECT_EQ(std::isnan(nan.Position(0)[3]), test.is_killed);
+    // Behind the six distances of the planes.
+    EXPECT_EQ(cull.Output(2, 0)[2], test.is_killed ? -1.0f : 0.0f);
+    EXPECT_FALSE(std::isnan(cull.Position(0)[3]));
+  }
+
+  // A shader without a size of its own leaves one that cannot be.
+  AssembledShader silent(ShaderType::kVertex, {ExecEnd()});
+  VertexShaderRunner runner(silent, {.output_vertex_kill_as_cull = 1, .output_point_size = 1});
+  runner.Run();
+  EXPECT_EQ(runner.Output(1, 0)[0], 0.0f);
+  EXPECT_EQ(runner.Output(2, 0)[0], -1.0f);
+}
+
+TEST(ShaderFrame, DomainShaders) {
+  const struct {
+    int line;
+    HostVertexShaderType type;
+    std::array<float, 3> location;
+    Vector r0, r1;
+  } kCases[] = {
+      {__LINE__,
+       HostVertexShaderType::kTriangleDomainCPIndexed,
+       {1, 2, 3},
+       {3, 2, 1, 0},
+       {10, 11, 12, 0}},
+      {__LINE__,
+       HostVertexShaderType::kTriangleDomainPatchIndexed,
+       {1, 2, 3},
+       {3, 2, 1, 0},
+       {10, 0, 0, 0}},
+      {__LINE__,
+       HostVertexShaderType::kQuadDomainCPIndexed,
+       {1, 2},
+       {1, 2, 10, 0},
+       {11, 12, 13, 0}},
+      {__LINE__,
+       HostVertexShaderType::kQuadDomainPatchIndexed,
+       {1, 2},
+       {10, 1, 2, 0},
+       {0, 0, 0, 0}},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    AssembledShader shader(ShaderType::kVertex,
+                           {ExecEnd({Copy(Interpolator(0), R(0)), Copy(Interpolator(1), R(1))})});
+    VertexShaderRunner runner(
+        shader,
+        {.interpolator_mask = 0b11, .host_vertex_shader_type = static_cast<uint64_t>(test.type)});
+    for (uint32_t i = 0; i < 3; ++i) {
+      runner.host().Input(OperandType::kInputDomainPoint, 0, i, 2) =
+          std::bit_cast<uint32_t>(test.location[i]);
+    }
+    for (uint32_t i = 0; i < 4; ++i) {
+      runner.host().Input(OperandType::kInputControlPoint, 0, 0, 2, i) =
+          std::bit_cast<uint32_t>(10.0f + static_cast<float>(i));
+    }
+    runner.Run();
+    EXPECT_EQ(runner.Interpolator(0, 2), test.r0);
+    EXPECT_EQ(runner.Interpolator(1, 2), test.r1);
+  }
+}
+
+}  // namespace
+}  // namespace orvane::graphics
