@@ -59,6 +59,10 @@ bool CreateEmptyFile(const std::filesystem::path& path) {
   return true;
 }
 
+bool MoveFileTo(const std::filesystem::path& path, const std::filesystem::path& new_path) {
+  return MoveFileExW(WidePath(path).c_str(), WidePath(new_path).c_str(), 0);
+}
+
 FILE* OpenFile(const std::filesystem::path& path, std::string_view mode) {
   const std::u16string wide_mode = string::ToUtf16(mode);
   return _wfopen(WidePath(path).c_str(),

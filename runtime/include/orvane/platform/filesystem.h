@@ -21,6 +21,8 @@ std::filesystem::path GetUserFolder();
 
 // Makes the file, or empties it.
 bool CreateEmptyFile(const std::filesystem::path& path);
+// Also a folder. Never takes the place of what is there.
+bool MoveFileTo(const std::filesystem::path& path, const std::filesystem::path& new_path);
 
 FILE* OpenFile(const std::filesystem::path& path, std::string_view mode);
 bool Seek(FILE* stream, int64_t offset, int origin);

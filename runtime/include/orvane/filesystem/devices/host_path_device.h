@@ -1,0 +1,30 @@
+// A folder of the host as a device. No guest path leads out of it. What changes in the folder shows
+// at once, unless the device is read-only: then each folder is read once, when it is first needed.
+#pragma once
+
+#include <orvane/filesystem/device.h>
+
+#include <filesystem>
+
+namespace orvane::filesystem {
+
+class HostPathDevice final : public Device {
+ public:
+  // The files of the mods folder, if there is one, lie over those of the host folder. Nobody can
+  // write to them.
+  HostPathDevice(std::string_view mount_path, std::filesystem::path host_path, bool is_read_only,
+                 std::filesystem::path mods_path = {});
+
+  bool Initialize() override;
+
+  const std::filesystem::path& host_path() const { return host_path_; }
+  const std::filesystem::path& mods_path() const { return mods_path_; }
+  bool is_read_only() const { return is_read_only_; }
+
+ private:
+  const std::filesystem::path host_path_;
+  const std::filesystem::path mods_path_;
+  const bool is_read_only_;
+};
+
+}  // namespace orvane::filesystem
