@@ -3,6 +3,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/system/export_resolver.h>
 #include <orvane/system/function_dispatcher.h>
 #include <orvane/system/kernel_state.h>
@@ -25,7 +26,7 @@ class TestKernel {
     EXPECT_TRUE(memory_.Initialize());
     EXPECT_TRUE(
         dispatcher_.InitializeFunctionTable(kCodeBase, kCodeSize, kImageBase, kImageSize, true));
-    state_ = std::make_unique<system::KernelState>(&dispatcher_, nullptr, "");
+    state_ = std::make_unique<system::KernelState>(&dispatcher_, &file_system_, "");
   }
   ~TestKernel() {
     state_.reset();
@@ -35,12 +36,14 @@ class TestKernel {
   memory::Memory& memory() { return memory_; }
   runtime::ExportResolver& export_resolver() { return resolver_; }
   runtime::FunctionDispatcher& dispatcher() { return dispatcher_; }
+  filesystem::VirtualFileSystem& file_system() { return file_system_; }
   system::KernelState& state() { return *state_; }
 
  private:
   memory::Memory memory_;
   runtime::ExportResolver resolver_;
   runtime::FunctionDispatcher dispatcher_{&memory_, &resolver_};
+  filesystem::VirtualFileSystem file_system_;
   std::unique_ptr<system::KernelState> state_;
 };
 
