@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 #include <orvane/platform/string_buffer.h>
 
+#include <random>
+#include <stdexcept>
+
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
 namespace orvane::graphics {
@@ -147,6 +150,73 @@ TEST(MicrocodeText, Instructions) {
     SCOPED_TRACE(test.line);
     EXPECT_EQ(Print(test.instruction, test.type), test.text);
   }
+}
+
+// How a source reads, from what was asked for.
+std::string Write(const Register& source, uint32_t component_count) {
+  const std::string index = std::to_string(source.index);
+  std::string text = source.is_negated ? "-" : "";
+  text += source.kind == Register::Kind::kConstant ? "c" : "r";
+  if (source.is_absolute_value) text += "_abs";
+  if (source.addressing == AddressingMode::kAddressRegister) {
+    text += "[" + index + "+a0]";
+  } else if (source.addressing == AddressingMode::kLoopIndex) {
+    text += "[" + index + "+aL]";
+  } else {
+    text += source.is_absolute_value ? "[" + index + "]" : index;
+  }
+  const std::string components = source.components.substr(0, component_count);
+  return components == "xyzw" ? text : text + "." + components;
+}
+
+TEST(MicrocodeText, RandomArithmeticReadsBackAsWritten) {
+  std::mt19937 random(1);
+  const auto below = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
+  const auto make_source = [&] {
+    std::string components(4, ' ');
+    for (char& component : components) component = "xyzw"[below(4)];
+    Register source = below(2) ? R(below(64), components) : C(below(256), components);
+    const bool is_constant = source.kind == Register::Kind::kConstant;
+    if (below(4) == 0) source = source.aL();
+    if (is_constant && below(4) == 0) source = source.a0();
+    if (below(4) == 0) source = Abs(source);
+    return below(2) ? source : -source;
+  };
+
+  int accepted = 0;
+  for (int round = 0; round < 20000; ++round) {
+    const auto vector_opcode = static_cast<V>(below(30));
+    const auto scalar_opcode = static_cast<S>(below(50));
+    const AluVectorOpcodeInfo& vector_info = GetAluOpcodeInfo(vector_opcode);
+    const AluScalarOpcodeInfo& scalar_info = GetAluOpcodeInfo(scalar_opcode);
+    std::vector<Register> vector_sources;
+    for (const uint8_t components : vector_info.operand_components) {
+      if (components) vector_sources.push_back(make_source());
+    }
+    std::vector<Register> scalar_sources;
+    uint32_t scalar_components = 1;
+    if (scalar_info.operands == AluScalarOperands::kOne) {
+      scalar_components = scalar_info.component_count;
+      scalar_sources = {make_source()};
+    } else if (scalar_info.operands == AluScalarOperands::kConstantAndRegister) {
+      scalar_sources = {make_source(), make_source()};
+    }
+
+    std::string text = std::string("         ") + vector_info.name + " r1.x__w";
+    for (const Register& source : vector_sources) text += ", " + Write(source, 4);
+    text += std::string("\n              +       ") + scalar_info.name + " r2._y__";
+    for (const Register& source : scalar_sources) text += ", " + Write(source, scalar_components);
+    text += "\n";
+    try {
+      const Instruction instruction = Alu(Vector(vector_opcode, R(1, "x__w"), vector_sources),
+                                          Scalar(scalar_opcode, R(2, "_y"), scalar_sources));
+      ASSERT_EQ(Print(instruction, ShaderType::kVertex), text);
+      ++accepted;
+    } catch (const std::logic_error&) {
+      // The instruction has no room for this combination.
+    }
+  }
+  EXPECT_GT(accepted, 5000);
 }
 
 TEST(MicrocodeText, Program) {

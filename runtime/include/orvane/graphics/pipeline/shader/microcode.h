@@ -8,6 +8,8 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
+#include <span>
 
 namespace orvane {
 class StringBuffer;
@@ -17,6 +19,14 @@ namespace orvane::graphics {
 
 // The words of one slot.
 using MicrocodeSlot = std::array<uint32_t, 3>;
+
+// Control flow may name any slot; one that is not wholly there does not exist.
+constexpr std::optional<MicrocodeSlot> GetMicrocodeSlot(std::span<const uint32_t> words,
+                                                        uint32_t slot) {
+  const size_t first = size_t{slot} * 3;
+  if (first + 2 >= words.size()) return std::nullopt;
+  return MicrocodeSlot{words[first], words[first + 1], words[first + 2]};
+}
 
 enum class ShaderType : uint32_t { kVertex = 0, kPixel = 1 };
 

@@ -96,11 +96,8 @@ class Shader {
   uint64_t ucode_hash() const { return ucode_hash_; }
   std::span<const uint32_t> ucode_dwords() const { return ucode_dwords_; }
 
-  // Control flow may name any slot; one that is not wholly there does not exist.
   std::optional<MicrocodeSlot> GetSlot(uint32_t slot) const {
-    const size_t first = size_t{slot} * 3;
-    if (first + 2 >= ucode_dwords_.size()) return std::nullopt;
-    return MicrocodeSlot{ucode_dwords_[first], ucode_dwords_[first + 1], ucode_dwords_[first + 2]};
+    return GetMicrocodeSlot(ucode_dwords_, slot);
   }
 
   // Fills the usage in, once. The buffer is scratch space and holds the disassembly afterwards.

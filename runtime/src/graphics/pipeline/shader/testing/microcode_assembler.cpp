@@ -309,7 +309,11 @@ Instruction Alu(const VectorHalf& vector, const ScalarHalf& scalar) {
   AluOperands operands;
   SetOperands(vector, scalar, operands);
   MicrocodeSlot words = operands.words();
-  words[0] |= EnumField(scalar.opcode, 26, 6);
+  uint32_t scalar_opcode = static_cast<uint32_t>(scalar.opcode);
+  if (GetAluOpcodeInfo(scalar.opcode).operands == AluScalarOperands::kConstantAndRegister) {
+    scalar_opcode &= ~1u;  // The register decides which of the two it is.
+  }
+  words[0] |= Field(scalar_opcode, 26, 6);
   words[2] |= EnumField(vector.opcode, 24, 5);
   words[0] |= uint32_t{vector.is_clamped} << 24 | uint32_t{scalar.is_clamped} << 25;
 

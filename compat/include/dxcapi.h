@@ -1,0 +1,32 @@
+// The compiler library for shaders, which programs load only if it is there.
+#pragma once
+
+#include "unknwn.h"
+
+struct IDxcBlob : IUnknown {
+  virtual LPVOID GetBufferPointer() = 0;
+  virtual SIZE_T GetBufferSize() = 0;
+};
+COMPAT_INTERFACE_ID(IDxcBlob);
+
+struct IDxcBlobEncoding : IDxcBlob {};
+COMPAT_INTERFACE_ID(IDxcBlobEncoding);
+
+struct IDxcBlobUtf8 : IDxcBlobEncoding {
+  virtual LPCSTR GetStringPointer() = 0;
+  virtual SIZE_T GetStringLength() = 0;
+};
+COMPAT_INTERFACE_ID(IDxcBlobUtf8);
+
+struct IDxcUtils : IUnknown {
+  // The data stays the caller's.
+  virtual HRESULT CreateBlobFromPinned(LPCVOID data, UINT32 size, UINT32 code_page,
+                                       IDxcBlobEncoding** blob) = 0;
+  virtual HRESULT GetBlobAsUtf8(IDxcBlob* blob, IDxcBlobUtf8** text) = 0;
+};
+COMPAT_INTERFACE_ID(IDxcUtils);
+
+struct IDxcCompiler : IUnknown {
+  virtual HRESULT Disassemble(IDxcBlob* source, IDxcBlobEncoding** text) = 0;
+};
+COMPAT_INTERFACE_ID(IDxcCompiler);
