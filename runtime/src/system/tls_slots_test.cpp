@@ -27,7 +27,7 @@ class TlsSlotsTest : public KernelTest {
 };
 
 TEST_F(TlsSlotsTest, TheLowestFreeSlotComesFirst) {
-  OnThread(kernel_state(), [] {
+  testing::OnThread(kernel_state(), [] {
     for (uint32_t slot = 0; slot < kSlots; ++slot) EXPECT_EQ(Allocate(), slot);
     EXPECT_EQ(Allocate(), KernelState::kNoTlsSlot);
     Free(7);
