@@ -6,12 +6,12 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdlib>
 #include <mutex>
 #include <thread>
 #include <vector>
 
 #include "testing/kernel_test.h"
+#include "testing/long_tests.h"
 
 namespace orvane::system {
 namespace {
@@ -43,7 +43,7 @@ class XTimerTest : public testing::KernelTest {
 };
 
 TEST_F(XTimerTest, CallsItsRoutineEverySixteenMilliseconds) {
-  const int seconds = std::getenv("VEYRA_LONG_TESTS") ? 20 : 1;
+  const int seconds = testing::Rounds(1, 20);
   constexpr uint32_t kPeriod = 16, kContext = 0x1234;
   std::chrono::steady_clock::time_point start;
   const XThread* armed_by = nullptr;
