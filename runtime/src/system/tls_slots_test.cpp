@@ -6,14 +6,12 @@
 #include <vector>
 
 #include "testing/captured_log.h"
-#include "testing/kernel_test.h"
+#include "testing/guest_thread_test.h"
 
 namespace orvane::system {
 namespace {
 
-using testing::KernelTest;
-
-class TlsSlotsTest : public KernelTest {
+class TlsSlotsTest : public testing::GuestThreadTest {
  protected:
   static constexpr uint32_t kSlots = 12;  // 10 asked for
 
@@ -49,6 +47,26 @@ TEST_F(TlsSlotsTest, TheLowestFreeSlotComesFirst) {
     EXPECT_EQ(Allocate(), KernelState::kNoTlsSlot);
   });
   EXPECT_EQ(kernel_state()->guest_globals()->tls_lock.owner, 0u);
+}
+
+TEST_F(TlsSlotsTest, AFreedSlotIsClearedInEveryThreadOfTheProcess) {
+  constexpr uint32_t kSlot = 0, kValue = 5;
+  const auto other = MakeSuspended();
+  const auto elsewhere = MakeThread({.start_address = Guest([](PPCContext&, uint8_t*) {}),
+                                     .creation_flags = CreationParams::kCreateSuspended,
+                                     .guest_process = kernel_state()->system_process_address()});
+  testing::OnThread(kernel_state(), [&] {
+    EXPECT_EQ(Allocate(), kSlot);
+    EXPECT_TRUE(other->SetTlsValue(kSlot, kValue));
+    EXPECT_TRUE(elsewhere->SetTlsValue(kSlot, kValue));
+    Free(kSlot);
+  });
+  uint32_t value = 7;
+  EXPECT_TRUE(other->GetTlsValue(kSlot, &value));
+  EXPECT_EQ(value, 0u);
+  EXPECT_TRUE(elsewhere->GetTlsValue(kSlot, &value));
+  EXPECT_EQ(value, kValue);
+  kernel_state()->TerminateTitle();
 }
 
 TEST_F(TlsSlotsTest, CallersWithoutGuestThreadGetNothing) {
