@@ -270,5 +270,33 @@ TEST(KernelStateSaveTest, ObjectsComeBackUnderTheirHandles) {
   EXPECT_FALSE(semaphore->ReleaseSemaphore(1, nullptr));
 }
 
+// A save stream may be damaged anywhere. It must then fail, or at least leave a kernel that can be
+// taken down.
+TEST(KernelStateSaveTest, DamagedStreamsDoNoHarm) {
+  std::vector<uint8_t> saved(1 << 17);
+  size_t length = 0;
+  {
+    testing::TestKernel kernel;
+    auto listener = make_object<XNotifyListener>(&kernel.state());
+    listener->Initialize(1, 0);
+    const auto link = make_object<XSymbolicLink>(&kernel.state());
+    link->Initialize("a", "b");
+    stream::ByteStream stream(saved.data(), saved.size());
+    ASSERT_TRUE(kernel.state().Save(&stream));
+    length = stream.offset();
+  }
+  constexpr size_t kRecords = 8 + 16384 * 4;  // behind the handle counts
+  for (size_t at = 0; at < length; at = at == 8 ? kRecords : at + 1) {
+    std::vector<uint8_t> damaged(saved.begin(), saved.begin() + static_cast<ptrdiff_t>(length));
+    damaged[at] ^= 0xFF;
+    testing::TestKernel kernel;
+    stream::ByteStream stream(damaged.data(), damaged.size());
+    kernel.state().Restore(&stream);
+  }
+  testing::TestKernel kernel;
+  stream::ByteStream cut(saved.data(), length - 1);
+  EXPECT_FALSE(kernel.state().Restore(&cut));
+}
+
 }  // namespace
 }  // namespace orvane::system

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <mutex>
 #include <random>
 #include <string>
@@ -11,6 +10,7 @@
 #include <vector>
 
 #include "testing/kernel_test.h"
+#include "testing/long_tests.h"
 
 namespace orvane::system::util {
 namespace {
@@ -205,7 +205,7 @@ class Tracked final : public XObject {
 };
 
 TEST_F(ObjectTableTest, EveryObjectDiesOnceAndKeepsItsNameUntilThen) {
-  const size_t object_count = std::getenv("VEYRA_LONG_TESTS") ? 40'000 : 2'000;
+  const auto object_count = static_cast<size_t>(testing::Rounds(2'000, 40'000));
   constexpr int kThreads = 8;
   constexpr int kRoundsPerObject = 20;
 

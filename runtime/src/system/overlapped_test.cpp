@@ -1,5 +1,10 @@
 // Asynchronous calls of the system library, as games see them finish.
 #include <orvane/system/xevent.h>
+#include <orvane/system/xthread.h>
+
+#include <chrono>
+#include <string>
+#include <vector>
 
 #include "testing/kernel_test.h"
 
@@ -58,6 +63,84 @@ TEST_F(OverlappedTest, FinishingSetsTheEventIfItIsOne) {
   }
   event->Query(nullptr, &is_set);
   EXPECT_EQ(is_set, 1u);
+}
+
+using Steps = std::vector<std::string>;
+
+TEST_F(OverlappedTest, DeferredCallsFinishOneAfterTheOtherAndLate) {
+  using Clock = std::chrono::steady_clock;
+  constexpr uint32_t kPending = 997;
+  constexpr auto kPause = std::chrono::milliseconds(100);
+  Steps steps;  // of the one thread that runs them
+  const auto step = [&steps](const char* name) {
+    return [&steps, name] { steps.push_back(name); };
+  };
+  const auto done = make_object<XEvent>(kernel_state());
+  done->Initialize(true, false);
+
+  uint32_t first_address = 0, second_address = 0;
+  const XOVERLAPPED* const first = MakeRecord(&first_address);
+  const XOVERLAPPED* const second = MakeRecord(&second_address, done->handle());
+  const auto start = Clock::now();
+  kernel_state()->CompleteOverlappedDeferred(step("work 1"), first_address, 5, step("before 1"),
+                                             step("after 1"));
+  kernel_state()->CompleteOverlappedDeferredEx(
+      [&](uint32_t& extended_error, uint32_t& length) {
+        steps.push_back(first->result == 5 ? "work 2" : "too early");
+        extended_error = 2;
+        length = 3;
+        return 1;
+      },
+      second_address, step("before 2"));
+  EXPECT_EQ(first->result, kPending);
+  EXPECT_EQ(second->result, kPending);
+  kernel_state()->StartDispatchWorker();
+  EXPECT_EQ(done->Wait(0, 0, 0, nullptr), X_STATUS_SUCCESS);
+
+  EXPECT_GE(Clock::now() - start, 2 * kPause);
+  EXPECT_EQ(steps, (Steps{"before 1", "work 1", "after 1", "before 2", "work 2"}));
+  EXPECT_EQ(first->extended_error, 5u);
+  EXPECT_EQ(first->length, 0u);
+  EXPECT_EQ(second->result, 1u);
+  EXPECT_EQ(second->extended_error, 2u);
+  EXPECT_EQ(second->length, 3u);
+}
+
+TEST_F(OverlappedTest, TheRoutineRunsOnTheThreadThatCalled) {
+  static std::vector<uint64_t> arguments;
+  const auto routine = [](PPCContext& ctx, uint8_t*) { arguments = {ctx.r3, ctx.r4, ctx.r5}; };
+  constexpr uint32_t kRoutine = testing::TestKernel::kCodeBase;
+  ASSERT_TRUE(kernel_->dispatcher().SetFunction(kRoutine, routine));
+  kernel_state()->StartDispatchWorker();
+
+  uint32_t address = 0;
+  XOVERLAPPED* const record = MakeRecord(&address);
+  record->completion_routine = kRoutine;
+  testing::OnThread(kernel_state(), [&] {
+    XThread* const thread = XThread::GetCurrentThread();
+    kernel_state()->CompleteOverlappedDeferredEx([] {}, address, 1, 2, 3);
+    EXPECT_EQ(record->context, thread->handle());
+    constexpr int64_t kForever = -1'000'000'000;
+    EXPECT_EQ(thread->Delay(0, /*alertable=*/true, kForever), X_STATUS_USER_APC);
+    EXPECT_TRUE(arguments.empty());
+    thread->DeliverAPCs();
+  });
+  EXPECT_EQ(arguments, (std::vector<uint64_t>{1, 3, address}));
+}
+
+TEST(OverlappedEndTest, WhatIsStillQueuedNeverRuns) {
+  bool has_run = false;
+  {
+    testing::TestKernel kernel;
+    const uint32_t address = kernel.memory().SystemAlloc(sizeof(XOVERLAPPED), 32);
+    const auto begun = make_object<XEvent>(&kernel.state());
+    begun->Initialize(true, false);
+    kernel.state().CompleteOverlappedDeferred([] {}, address, 0, [&] { begun->Set(0, false); });
+    kernel.state().CompleteOverlappedDeferred([&] { has_run = true; }, address, 0);
+    kernel.state().StartDispatchWorker();
+    begun->Wait(0, 0, 0, nullptr);
+  }
+  EXPECT_FALSE(has_run);
 }
 
 }  // namespace

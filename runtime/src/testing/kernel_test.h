@@ -8,8 +8,10 @@
 #include <orvane/system/function_dispatcher.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
+#include <orvane/system/xthread.h>
 
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <string_view>
 
@@ -46,6 +48,18 @@ class TestKernel {
   filesystem::VirtualFileSystem file_system_;
   std::unique_ptr<system::KernelState> state_;
 };
+
+// Runs it on a thread that the guest's kernel knows, and waits for its end.
+inline void OnThread(system::KernelState* kernel_state, std::function<void()> function) {
+  const auto thread =
+      system::make_object<system::XHostThread>(kernel_state, 0x10000, 0, [&function] {
+        function();
+        return 0;
+      });
+  ASSERT_EQ(thread->Create(), X_STATUS_SUCCESS);
+  EXPECT_EQ(thread->Wait(0, 0, 0, nullptr), X_STATUS_SUCCESS);
+  thread->ReleaseHandle();
+}
 
 class KernelTest : public ::testing::Test {
  protected:

@@ -153,6 +153,8 @@ class KernelState {
                                     Callback pre_callback = {}, Callback post_callback = {});
   void CompleteOverlappedDeferredEx(CompletionFunction completion, uint32_t overlapped,
                                     Callback pre_callback = {}, Callback post_callback = {});
+  // Once there is a title; what is queued earlier waits for it.
+  void StartDispatchWorker();
 
   // Notifications. Listeners register themselves and leave when they go.
   void RegisterNotifyListener(XNotifyListener* listener);
@@ -211,7 +213,6 @@ class KernelState {
   // All that have a host thread but the caller; they are not listed any more.
   std::vector<object_ref<XThread>> TakeGuestThreads(const XThread* caller);
 
-  void StartDispatchWorker();
   void StopDispatchWorker();
   void KernelDispatchWorker();
   std::optional<DeferredCompletion> TakeDeferredCompletion();
