@@ -1,11 +1,14 @@
 // Microcode comes from the game, and from files: whatever it says, it is read within its bounds,
-// and the analysis and the interpreter come to an end.
+// the analysis and the interpreter come to an end, and the translation is a sound container.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 #include <orvane/graphics/shader_interpreter.h>
 #include <orvane/platform/string_buffer.h>
 
 #include <random>
 
+#include "graphics/dxbc/testing/checker.h"
 #include "graphics/pipeline/shader/testing/export_recorder.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "testing/captured_log.h"
@@ -59,6 +62,10 @@ TEST(MicrocodeFuzz, MutatedAndCut) {
   ShaderInterpreter interpreter(registers, memory, nullptr);
   interpreter.SetExportSink(&exports);
   StringBuffer buffer;
+  // With one binding for each texture and without, for render targets and for the embedded
+  // framebuffer, with switches and without.
+  DxbcShaderTranslator translators[] = {{0, true, true, false, true, 1, 1},
+                                        {0x8086, false, false, false, true, 2, 3, true}};
 
   const int rounds = testing::Rounds(5000, 1000000);
   for (int round = 0; round < rounds; ++round) {
@@ -88,6 +95,12 @@ TEST(MicrocodeFuzz, MutatedAndCut) {
     }
     uint32_t param_gen;
     ASSERT_LE(shader.GetInterpolatorInputMask(random(), random(), param_gen), 0xFFFFu);
+
+    const uint64_t modification = uint64_t{random()} << 32 | random();
+    Shader::Translation& translation = *shader.GetOrCreateTranslation(modification);
+    translators[below(2)].TranslateAnalyzedShader(translation);
+    ASSERT_THAT(dxbc::CheckContainer(translation.translated_binary()), ::testing::IsEmpty())
+        << shader.ucode_disassembly();
 
     exports.Clear();
     interpreter.SetShader(type, exact);

@@ -202,6 +202,7 @@ class Checker {
           if (!arrays_.emplace(instruction.words[0], instruction.words[1]).second) {
             FaultAt(instruction, "declared twice");
           }
+          if (!instruction.words[1]) FaultAt(instruction, "the array is empty");
           break;
         case Opcode::kCustomData:
           if (!is_comment) table_size_ = instruction.words.size() / 4;

@@ -25,13 +25,27 @@ inline void EmitComparison(dxbc::Assembler& assembler, Comparison comparison,
 }
 
 // To the guest a product is +0 when a factor is 0, whatever the other one is: infinities and what
-// is no number included. `scratch` is neither the product nor a factor.
+// is no number included. `is_zero` is neither the product nor a factor.
+inline void EmitZeroTest(dxbc::Assembler& assembler, dxbc::Scalar is_zero, const dxbc::Src& a,
+                         const dxbc::Src& b) {
+  assembler.OpMin(is_zero, a.Abs(), b.Abs());
+  assembler.OpEq(is_zero, is_zero, dxbc::Src::L(0.0f));
+}
+
+// Hosts may know these four instructions in a row.
 inline void EmitProduct(dxbc::Assembler& assembler, dxbc::Scalar product, const dxbc::Src& a,
-                        const dxbc::Src& b, dxbc::Scalar scratch) {
-  assembler.OpMin(scratch, a.Abs(), b.Abs());
-  assembler.OpEq(scratch, scratch, dxbc::Src::L(0.0f));
+                        const dxbc::Src& b, dxbc::Scalar is_zero) {
   assembler.OpMul(product, a, b);
-  assembler.OpMovC(product, scratch, dxbc::Src::L(0.0f), product);
+  EmitZeroTest(assembler, is_zero, a, b);
+  assembler.OpMovC(product, is_zero, dxbc::Src::L(0.0f), product);
+}
+
+// The same where the product replaces a factor.
+inline void EmitProductInPlace(dxbc::Assembler& assembler, dxbc::Scalar product,
+                               const dxbc::Src& factor, dxbc::Scalar is_zero) {
+  EmitZeroTest(assembler, is_zero, factor, product);
+  assembler.OpMul(product, factor, product);
+  assembler.OpMovC(product, is_zero, dxbc::Src::L(0.0f), product);
 }
 
 enum class AddressRounding { kNearest, kFloor };

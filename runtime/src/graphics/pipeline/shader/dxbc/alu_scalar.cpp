@@ -50,7 +50,7 @@ void EmitPowerStep(dxbc::Assembler& a, Scalar result, const Src& source, const S
   a.OpLt(test, Src::L(0.0f), exponent);
   require();
   a.OpIf(When::kNonZero, is_usable);
-  EmitProduct(a, result, source, result, is_usable);
+  EmitProductInPlace(a, result, source, is_usable);
   a.OpElse();
   a.OpMov(result, Src::L(-kMax));
   a.OpEndIf();
@@ -161,7 +161,7 @@ void DxbcShaderTranslator::ProcessScalarAluOperation(const AluRecord& record, ui
       }
       break;
     case AluScalarOpcode::kMulPrevious:
-      EmitProduct(assembler, ps, a, ps, Scalar(PushSystemTemp(), 0));
+      EmitProductInPlace(assembler, ps, a, Scalar(PushSystemTemp(), 0));
       PopSystemTemp();
       break;
     case AluScalarOpcode::kMulPrevious2:

@@ -74,6 +74,14 @@ TEST(ShaderControlFlow, Programs) {
         Label("inner"), Exec({Add(C(0).aL())}), LoopEnd(kThriceFrom20, "inner"), Label("behind"),
         LoopEnd(kThrice, "outer"), Label("end"), ExecEnd({Export()})},
        [](float) { return (0 + 1 + 2) + (1 + 2 + 3) + (2 + 3 + 4); }},
+      // Registers by the loop's index: r20, r21 and r22.
+      {__LINE__,
+       {LoopStart(kThrice, "read"), Label("write"),
+        Exec({Alu(Vector(V::kAdd, R(20, "x").aL(), R(0, "x"), C(30).aL()))}),
+        LoopEnd(kThrice, "write"), Label("read"), LoopStart(kThriceFrom20, "end"), Label("body"),
+        Exec({Add(R(0, "x").aL())}), LoopEnd(kThriceFrom20, "body"), Label("end"),
+        ExecEnd({Export()})},
+       [](float lane) { return 3 * lane + 30 + 31 + 32; }},
       {__LINE__,
        {LoopStart(kFiveTimes, "end"), Label("body"), AddAll(1), Exec(TestLane(R(1))),
         LoopEnd(kFiveTimes, "body").IfPredicate(false), Label("end"), ExecEnd({Export()})},
@@ -143,7 +151,8 @@ TEST(ShaderControlFlow, Programs) {
     for (const uint32_t vendor : {0u, GuestShaderRunner::kVendorWithoutSwitch}) {
       SCOPED_TRACE(vendor);
       AssembledShader shader(ShaderType::kVertex, Program(test.program));
-      VertexShaderRunner runner(shader, {.interpolator_mask = 1}, {.vendor_id = vendor});
+      VertexShaderRunner runner(shader, {.interpolator_mask = 1, .register_count = 32},
+                                {.vendor_id = vendor});
       for (uint32_t i = 0; i < runner.floats.size(); ++i) {
         runner.floats[i].fill(static_cast<float>(i));
       }

@@ -1,4 +1,5 @@
 // What surrounds the guest's program: where its registers begin and where its results go.
+#include "../analyzed_shader.h"
 #include "../testing/guest_shader_runner.h"
 #include "../testing/microcode_assembler.h"
 #include "graphics/dxbc/testing/checker.h"
@@ -7,7 +8,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cmath>
+#include <limits>
+#include <utility>
 
 namespace orvane::graphics {
 namespace {
@@ -197,6 +201,184 @@ TEST(ShaderFrame, DomainShaders) {
     runner.Run();
     EXPECT_EQ(runner.Interpolator(0, 2), test.r0);
     EXPECT_EQ(runner.Interpolator(1, 2), test.r1);
+  }
+}
+
+// Ends the shader with what the prologue left in its registers: r0 to r2 in the first colors, and
+// whether it may export memory in the last one.
+class PrologueTranslator : public DxbcShaderTranslator {
+ public:
+  using DxbcShaderTranslator::DxbcShaderTranslator;
+
+ protected:
+  std::vector<uint8_t> CompleteTranslation() override {
+    dxbc::Assembler& a = code_assembler_;
+    a.OpBreak();
+    a.OpEndSwitch();
+    a.OpBreak();
+    a.OpEndLoop();
+    for (uint32_t i = 0; i < register_count(); ++i) {
+      a.OpMov(dxbc::Dest::O(i),
+              usage().register_dynamic_addressing ? dxbc::Src::X(0, i) : dxbc::Src::R(i));
+    }
+    if (usage().export_data_written) {
+      a.OpMov(dxbc::Dest::O(3), dxbc::Src::R(system_temp_memexport_enabled_and_eM_written_, "x"));
+    }
+    a.OpRet();
+    return WriteContainer();
+  }
+};
+
+class PixelPrologue {
+ public:
+  PixelPrologue(PixelShaderModification modification, ShaderUsage usage, uint32_t scale = 1)
+      : shader_(ShaderType::kPixel, Complete(std::move(usage))),
+        host_(Translate(modification, scale)) {}
+
+  // Pixel position with its center, in x and y.
+  void SetPosition(uint32_t lane, float x, float y) {
+    SetInput(position_, 0, lane, x);
+    SetInput(position_, 1, lane, y);
+  }
+  void SetInput(uint32_t input, uint32_t component, uint32_t lane, float value) {
+    host_.Input(OperandType::kInput, input, component, lane) = std::bit_cast<uint32_t>(value);
+  }
+  dxbc::ShaderRunner& host() { return host_; }
+  uint32_t position() const { return position_; }
+
+  void Run(uint32_t flags) {
+    host_.constants[0].assign(sizeof(SystemConstants) / 4, 0);
+    host_.constants[0][0] = flags;
+    host_.Run();
+  }
+  std::array<uint32_t, 4> Bits(uint32_t color, uint32_t lane) const {
+    std::array<uint32_t, 4> bits;
+    for (uint32_t i = 0; i < 4; ++i) bits[i] = host_.Output(OperandType::kOutput, color, i, lane);
+    return bits;
+  }
+  Vector Value(uint32_t color, uint32_t lane) const {
+    return std::bit_cast<Vector>(Bits(color, lane));
+  }
+
+ private:
+  static ShaderUsage Complete(ShaderUsage usage) {
+    usage.color_targets_written = 0b1111;
+    return usage;
+  }
+  std::vector<uint8_t> Translate(PixelShaderModification modification, uint32_t scale) {
+    position_ =
+        modification.interpolator_count() + static_cast<uint32_t>(modification.param_gen_point);
+    PrologueTranslator translator(0, true, false, false, true, scale, scale);
+    Shader::Translation& translation = *shader_.GetOrCreateTranslation(modification.bits());
+    EXPECT_TRUE(translator.TranslateAnalyzedShader(translation));
+    EXPECT_THAT(dxbc::CheckContainer(translation.translated_binary()), IsEmpty());
+    return translation.translated_binary();
+  }
+
+  AnalyzedShader shader_;
+  uint32_t position_ = 0;
+  dxbc::ShaderRunner host_;
+};
+
+TEST(ShaderFrame, Interpolators) {
+  for (const bool is_array : {false, true}) {
+    // The vertex shader passes on 0, 2 and 5, of which this one has no register for the last.
+    PixelPrologue prologue(
+        {.interpolator_mask = 0b100101, .register_count = 3},
+        {.register_static_address_bound = 3, .register_dynamic_addressing = is_array});
+    for (uint32_t input = 0; input < 2; ++input) {
+      for (uint32_t i = 0; i < 4; ++i) {
+        prologue.SetInput(input, i, 7, static_cast<float>(10 * input + i));
+      }
+    }
+    prologue.Run(0);
+    EXPECT_THAT(prologue.Value(0, 7), ElementsAre(0, 1, 2, 3));
+    EXPECT_THAT(prologue.Value(1, 7), ElementsAre(0, 0, 0, 0));
+    EXPECT_THAT(prologue.Value(2, 7), ElementsAre(10, 11, 12, 13));
+  }
+}
+
+TEST(ShaderFrame, PixelParameters) {
+  const struct {
+    int line;
+    bool is_point;
+    uint32_t flags;
+    bool is_front;
+    uint32_t scale;
+    Vector expected;
+  } kCases[] = {
+      {__LINE__, false, kPrimitivePolygonal, true, 1, {40, 7, 0, 0}},
+      {__LINE__, false, kPrimitivePolygonal, false, 1, {-40, 7, 0, 0}},
+      {__LINE__, false, 0, false, 1, {40, 7, 0, 0}},
+      {__LINE__, false, kPrimitiveLine, false, 1, {40, 7, -0.0f, 0}},
+      {__LINE__, false, 0, false, 2, {20, 3.5f, 0, 0}},
+      {__LINE__, true, 0, false, 1, {40, -7, 0.25f, 1}},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    for (const bool is_array : {false, true}) {
+      PixelPrologue prologue(
+          {.interpolator_mask = 0b1,
+           .param_gen_enable = 1,
+           .param_gen_interpolator = 1,
+           .param_gen_point = test.is_point,
+           .register_count = 3},
+          {.register_static_address_bound = 3, .register_dynamic_addressing = is_array},
+          test.scale);
+      prologue.SetPosition(4, 40.5f, 7.5f);
+      prologue.host().Input(OperandType::kInput, prologue.position() + 1, 0, 4) =
+          test.is_front ? 0xFFFFFFFF : 0;
+      if (test.is_point) {
+        prologue.SetInput(1, 0, 4, 0.25f);
+        prologue.SetInput(1, 1, 4, 1.5f);
+      }
+      prologue.Run(test.flags);
+      // By their bits: the sign of a zero says something too.
+      EXPECT_EQ(prologue.Bits(1, 4), (std::bit_cast<std::array<uint32_t, 4>>(test.expected)));
+    }
+  }
+
+  // A back face at the left edge.
+  PixelPrologue edge({.param_gen_enable = 1}, {.register_static_address_bound = 1});
+  edge.SetPosition(0, 0.5f, 0.5f);
+  edge.Run(kPrimitivePolygonal);
+  EXPECT_EQ(edge.Bits(0, 0)[0], 0x80000000);
+
+  // Without a register for them there are none.
+  PixelPrologue beyond({.param_gen_enable = 1, .param_gen_interpolator = 3},
+                       {.register_static_address_bound = 3});
+  beyond.Run(0);
+  EXPECT_THAT(beyond.Value(2, 0), ElementsAre(0, 0, 0, 0));
+}
+
+TEST(ShaderFrame, MemoryExportPerGuestPixel) {
+  const ShaderUsage usage = {.register_static_address_bound = 1, .export_data_written = 0b1};
+  PixelPrologue plain({}, usage);
+  plain.Run(kSharedMemoryIsUav);
+  EXPECT_EQ(plain.Bits(3, 0)[0], 0xFFFFFFFF);
+  plain.Run(0);
+  EXPECT_EQ(plain.Bits(3, 0)[0], 0u);
+
+  // Of nine host pixels the one in the middle.
+  PixelPrologue scaled({}, usage, 3);
+  for (uint32_t lane = 0; lane < 9; ++lane) {
+    scaled.SetPosition(lane, 30.5f + static_cast<float>(lane % 3),
+                       60.5f + static_cast<float>(lane / 3));
+  }
+  scaled.Run(kSharedMemoryIsUav);
+  for (uint32_t lane = 0; lane < 9; ++lane) {
+    EXPECT_EQ(scaled.Bits(3, lane)[0], lane == 4 ? 0xFFFFFFFF : 0) << lane;
+  }
+
+  // The first of the covered samples.
+  PixelPrologue samples({.depth_stencil_mode = 2}, usage);
+  for (uint32_t lane = 0; lane < 4; ++lane) {
+    samples.host().Input(OperandType::kInputCoverageMask, 0, 0, lane) = 0b1100;
+    samples.host().Input(OperandType::kInput, samples.position() + 1, 1, lane) = lane;
+  }
+  samples.Run(kSharedMemoryIsUav);
+  for (uint32_t lane = 0; lane < 4; ++lane) {
+    EXPECT_EQ(samples.Bits(3, lane)[0], lane == 2 ? 0xFFFFFFFF : 0) << lane;
   }
 }
 

@@ -58,8 +58,10 @@ uint64_t DxbcShaderTranslator::GetDefaultPixelShaderModification(uint32_t regist
 }
 
 uint32_t DxbcShaderTranslator::GetModificationRegisterCount() const {
-  return static_cast<uint32_t>(is_vertex_shader() ? vertex_modification().register_count
-                                                  : pixel_modification().register_count);
+  const uint64_t count = is_vertex_shader() ? vertex_modification().register_count
+                                            : pixel_modification().register_count;
+  // Registers that are addressed relatively are an array, which cannot be empty.
+  return static_cast<uint32_t>(std::max<uint64_t>(count, 1));
 }
 
 void DxbcShaderTranslator::Reset() {

@@ -1,0 +1,54 @@
+#include "../testing/microcode_assembler.h"
+
+#include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
+
+#include <benchmark/benchmark.h>
+
+namespace orvane::graphics {
+namespace {
+
+using namespace ucode;  // NOLINT: the programs read better.
+using V = AluVectorOpcode;
+using S = AluScalarOpcode;
+
+// A vertex shader of a hundred instructions, as games have them: matrices, lighting, a loop.
+std::vector<uint32_t> MakeVertexShader() {
+  std::vector<Instruction> transform;
+  for (uint32_t row = 0; row < 4; ++row) {
+    const char* const kRows[] = {"x", "_y", "__z", "___w"};
+    transform.push_back(Alu(Vector(V::kDot4, Position(kRows[row]), R(0), C(row))));
+  }
+  std::vector<Instruction> lighting;
+  for (uint32_t i = 0; i < 15; ++i) {
+    lighting.push_back(Alu(Vector(V::kAdd, R(2), R(0), -C(i + 10))));
+    lighting.push_back(Alu(Vector(V::kDot3, R(3, "x"), R(2), R(2)),
+                           Scalar(S::kReciprocalRootClamped, R(4, "x"), R(3, "x"))));
+    lighting.push_back(Alu(Vector(V::kMul, R(2, "xyz"), R(2), R(4, "x"))));
+    lighting.push_back(Alu(Vector(V::kDot3, R(3, "x"), R(2), R(1))));
+    lighting.push_back(Alu(Vector(V::kMax, R(3, "x"), R(3), C(9))));
+    lighting.push_back(Alu(Vector(V::kMad, R(5), R(3, "x"), C(i + 30), R(5))));
+  }
+  return Program({Exec(transform), LoopStart(0, "end"), Label("body"), Exec(lighting),
+                  LoopEnd(0, "body"), Label("end"), Alloc(AllocKind::kInterpolators),
+                  ExecEnd({Alu(Vector(V::kMax, Interpolator(0), R(5), R(5)).Saturate()),
+                           Alu(Vector(V::kMax, Interpolator(1), R(1), R(1)))})});
+}
+
+void BM_TranslateVertexShader(benchmark::State& state) {
+  AssembledShader shader(ShaderType::kVertex, MakeVertexShader());
+  DxbcShaderTranslator translator(0, true, true, false, true, 1, 1);
+  const uint64_t modification = VertexShaderModification{.interpolator_mask = 0b11}.bits();
+  size_t size = 0;
+  for (auto _ : state) {
+    Shader::Translation& translation = *shader.GetOrCreateTranslation(modification);
+    if (!translator.TranslateAnalyzedShader(translation)) state.SkipWithError("Not valid");
+    size = translation.translated_binary().size();
+    shader.DestroyTranslation(modification);
+  }
+  state.SetItemsProcessed(state.iterations());
+  state.counters["bytes"] = static_cast<double>(size);
+}
+BENCHMARK(BM_TranslateVertexShader);
+
+}  // namespace
+}  // namespace orvane::graphics
