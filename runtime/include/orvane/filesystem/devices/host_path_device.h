@@ -1,5 +1,6 @@
-// A folder of the host as a device. No guest path leads out of it. What changes in the folder shows
-// at once, unless the device is read-only: then each folder is read once, when it is first needed.
+// A folder of the host as a device. No guest path leads out of it, only links that the user has put
+// there. What changes in the folder shows at once, unless the device is read-only: then each folder
+// is read once, when it is first needed.
 #pragma once
 
 #include <orvane/filesystem/device.h>
