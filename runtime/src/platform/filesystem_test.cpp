@@ -54,6 +54,17 @@ TEST_F(FilesystemTest, DescribesFilesAndFolders) {
   EXPECT_TRUE(ListFiles(folder_ / "none").empty());
 }
 
+TEST_F(FilesystemTest, MovesFilesOnlyWhereNothingIs) {
+  Write("new", "new");
+  Write("old", "old");
+  EXPECT_FALSE(MoveFileTo(folder_ / "new", folder_ / "old"));
+  EXPECT_FALSE(MoveFileTo(folder_ / "none", folder_ / "free"));
+  EXPECT_EQ(testing::ReadText(folder_ / "old"), "old");
+  EXPECT_TRUE(MoveFileTo(folder_ / "new", folder_ / "free"));
+  EXPECT_EQ(testing::ReadText(folder_ / "free"), "new");
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "new"));
+}
+
 TEST_F(FilesystemTest, CutsStreams) {
   struct Case {
     int line;
