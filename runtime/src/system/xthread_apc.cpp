@@ -46,7 +46,7 @@ void XThread::EnqueueApc(uint32_t normal_routine, uint32_t normal_context,
   if (brKeInsertQueueApc(apc, system_argument_1, system_argument_2, 0, context,
                          /*raise_level=*/caller != nullptr)) {
     // Ends an alertable wait, after which the thread delivers what is queued.
-    thread_->QueueUserCallback([] {});
+    if (thread_) thread_->QueueUserCallback([] {});
     return;
   }
   memory()->SystemFree(address);

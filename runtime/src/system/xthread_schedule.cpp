@@ -38,13 +38,14 @@ uint8_t NextProcessor() {
 }  // namespace
 
 int32_t XThread::QueryPriority() {
-  return thread_->GetPriority();
+  return thread_ ? thread_->GetPriority() : 0;
 }
 
 void XThread::SetPriority(int32_t increment) {
   priority_ = increment;
   guest_record()->priority = static_cast<uint8_t>(std::clamp(increment, 0, 31));
-  if (!cvars::ignore_thread_priorities()) thread_->SetPriority(HostPriorityOf(increment));
+  if (thread_ && !cvars::ignore_thread_priorities())
+    thread_->SetPriority(HostPriorityOf(increment));
 }
 
 void XThread::SetAffinity(uint32_t affinity) {
@@ -64,7 +65,7 @@ void XThread::SetActiveCpu(uint8_t cpu_index) {
   }
   if (thread::LogicalProcessorCount() < kConsoleProcessors) {
     log::Warn(log::sys_category(), "Too few processor cores - scheduling will be wonky");
-  } else if (!cvars::ignore_thread_affinities()) {
+  } else if (thread_ && !cvars::ignore_thread_affinities()) {
     thread_->SetAffinityMask(uint64_t{1} << cpu_index);
   }
 }

@@ -105,6 +105,17 @@ struct X_KAPC {
 };
 static_assert(sizeof(X_KAPC) == 40 && offsetof(X_KAPC, list_entry) == 0x08);
 
+// A routine that is to run as soon as a processor may be interrupted.
+struct X_KDPC {
+  be_u16 type;
+  uint8_t processors[2];
+  X_LIST_ENTRY list_entry;
+  be_u32 routine;
+  be_u32 context;
+  be_u32 system_arguments[2];
+};
+static_assert(sizeof(X_KDPC) == 28 && offsetof(X_KDPC, list_entry) == 0x04);
+
 struct X_KPROCESS {
   enum Type : uint8_t { kIdle = 0, kTitle = 1, kSystem = 2 };
   static constexpr uint32_t kTlsSlots = 256;
