@@ -42,6 +42,38 @@ TEST(ShaderFrame, EmptyVertexShader) {
   }
 }
 
+// What most vertex shaders do: a matrix for the position, the rest passed on.
+TEST(ShaderFrame, TransformingVertexShader) {
+  using V = AluVectorOpcode;
+  AssembledShader shader(
+      ShaderType::kVertex,
+      {Exec({Alu(ucode::Vector(V::kMad, R(1), R(0, "x"), C(8), C(9)))}),
+       Alloc(AllocKind::kPosition),
+       Exec({Alu(ucode::Vector(V::kDot4, ucode::Position("x"), R(1), C(0))),
+             Alu(ucode::Vector(V::kDot4, ucode::Position("_y"), R(1), C(1))),
+             Alu(ucode::Vector(V::kDot4, ucode::Position("__z"), R(1), C(2))),
+             Alu(ucode::Vector(V::kDot4, ucode::Position("___w"), R(1), C(3)))}),
+       Alloc(AllocKind::kInterpolators, 1),
+       ExecEnd({Copy(Interpolator(4, "xyz1"), R(1)), Copy(Interpolator(9, "x01w"), R(1)),
+                Copy(Interpolator(10), R(1))})});
+  // The pixel shader has no use for the last one.
+  VertexShaderRunner runner(shader, {.interpolator_mask = 1 << 4 | 1 << 9});
+  runner.floats[8] = {1, 2, 3, 0};
+  runner.floats[9] = {10, 20, 30, 1};
+  runner.floats[0] = {1, 0, 0, 5};
+  runner.floats[1] = {0, 2, 0, -5};
+  runner.floats[2] = {1, 1, 1, 0};
+  runner.floats[3] = {0, 0, 0, 1};
+  runner.Run();
+  for (uint32_t lane = 0; lane < runner.kLaneCount; ++lane) {
+    const auto i = static_cast<float>(lane);
+    const float x = 10 + i, y = 20 + 2 * i, z = 30 + 3 * i;
+    EXPECT_THAT(runner.Position(lane), ElementsAre(x + 5, 2 * y - 5, x + y + z, 1));
+    EXPECT_THAT(runner.Interpolator(4, lane), ElementsAre(x, y, z, 1));
+    EXPECT_THAT(runner.Interpolator(9, lane), ElementsAre(x, 0, 1, 1));
+  }
+}
+
 TEST(ShaderFrame, DepthOnlyPixelShader) {
   DxbcShaderTranslator translator(0, true, false, false, true, 1, 1);
   const std::vector<uint8_t> container = translator.CreateDepthOnlyPixelShader();
