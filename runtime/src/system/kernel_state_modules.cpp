@@ -1,5 +1,6 @@
 // The modules that the kernel knows, and how the title starts.
 #include <orvane/core/log.h>
+#include <orvane/filesystem/entry.h>
 #include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/system/export_resolver.h>
 #include <orvane/system/function_dispatcher.h>
@@ -92,6 +93,7 @@ object_ref<XModule> KernelState::GetModule(std::string_view name, bool user_only
   if (!user_only) {
     if (auto module = GetKernelModule(name)) return module;
   }
+  // Links may lead to the module.
   filesystem::Entry* const entry = file_system_ ? file_system_->ResolvePath(name) : nullptr;
   const std::string path = entry ? entry->absolute_path() : std::string(name);
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
