@@ -96,6 +96,7 @@ struct Program {
   Place first_output = 0;
   uint32_t output_count = 0;
   std::vector<Place> cleared;  // What has to be 0 at the start.
+  bool may_discard = false;
   uint32_t first_emitted = 0;
 
   // First of four places by {type, vertex, register}.

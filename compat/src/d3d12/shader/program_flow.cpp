@@ -285,6 +285,7 @@ bool ProgramBuilder::BuildFlow(const Instruction& instruction) {
       BuildReturn(instruction);
       return true;
     case Opcode::kDiscard: {
+      program_.may_discard = true;
       const uint16_t condition = Read(instruction.operands[0], 1, Kind::kBits)[0];
       Word(OperationWord(instruction.test_nonzero ? Operation::kDiscardIfNonZero
                                                   : Operation::kDiscardIfZero));
