@@ -472,7 +472,7 @@ Expression ShaderWriter::AddOutput(const Semantic& semantic, ComponentType type)
   return Expression(this, source, semantic.size);
 }
 
-UInt ShaderWriter::ThreadInput(OperandType type) {
+UInt ShaderWriter::ThreadInput(OperandType type, uint32_t size) {
   if (std::ranges::find(thread_inputs_, type, &Element::operand) == thread_inputs_.end()) {
     thread_inputs_.push_back({{},
                               0,
@@ -481,9 +481,9 @@ UInt ShaderWriter::ThreadInput(OperandType type) {
                               InterpolationMode::kUndefined,
                               type,
                               0,
-                              0b0111});
+                              LowComponents(size)});
   }
-  return UInt(Expression(this, Src::Of(type, ComponentsFrom(0, 3)), 3));
+  return UInt(Expression(this, Src::Of(type, ComponentsFrom(0, size)), size));
 }
 
 void ShaderWriter::SetPrimitives(::dxbc::GsInputPrimitive input, ::dxbc::PrimitiveTopology output,
@@ -564,10 +564,10 @@ uint32_t ShaderWriter::AddTexture(std::string_view name, ResourceDimension dimen
   return static_cast<uint32_t>(resources_.size() - 1);
 }
 
-uint32_t ShaderWriter::AddTypedUav(std::string_view name, uint32_t register_index, ReturnType type,
-                                   uint32_t components) {
-  uavs_.push_back({std::string(name), BindingType::kTypedUav, ResourceDimension::kBuffer,
-                   register_index, type, components});
+uint32_t ShaderWriter::AddTypedUav(std::string_view name, ResourceDimension dimension,
+                                   uint32_t register_index, ReturnType type, uint32_t components) {
+  uavs_.push_back({std::string(name), BindingType::kTypedUav, dimension, register_index, type,
+                   components});
   return static_cast<uint32_t>(uavs_.size() - 1);
 }
 
@@ -611,6 +611,20 @@ Expression ShaderWriter::SampleTexture(uint32_t id, const dxbc::Sampler& sampler
   return result;
 }
 
+Expression ShaderWriter::SampleTexture(uint32_t id, const dxbc::Sampler& sampler,
+                                       const Expression& coordinates, const Expression& x_gradient,
+                                       const Expression& y_gradient) {
+  const View& view = resources_[id];
+  const uint32_t count = CoordinateCount(view.dimension);
+  Require(coordinates.size_ == count, "Coordinates for another kind of texture.");
+  Expression result = NewTemp(view.components);
+  assembler_.OpSampleD(Dest::R(result.temp(), LowComponents(view.components)), coordinates.source(),
+                       count, Src::T(id, view.register_index),
+                       Src::S(sampler.id, sampler.register_index), x_gradient.source(),
+                       y_gradient.source(), x_gradient.size_);
+  return result;
+}
+
 Expression ShaderWriter::LoadTexture(uint32_t id, const Expression& coordinates,
                                      const Expression* mip, const Expression* sample) {
   const View& view = resources_[id];
@@ -642,7 +656,7 @@ Expression ShaderWriter::LoadUav(uint32_t id, const Expression& element) {
   const View& view = uavs_[id];
   Expression result = NewTemp(view.components);
   assembler_.OpLdUAVTyped(Dest::R(result.temp(), LowComponents(view.components)), element.source(),
-                          1, Src::U(id, view.register_index));
+                          CoordinateCount(view.dimension), Src::U(id, view.register_index));
   return result;
 }
 
@@ -650,7 +664,8 @@ void ShaderWriter::StoreUav(uint32_t id, const Expression& element, const Expres
   const View& view = uavs_[id];
   Require(value.size_ == view.components, "A value of another size than the buffer's elements.");
   const Expression bits = value.writer_ ? value.AsBits() : value;
-  assembler_.OpStoreUAVTyped(Dest::U(id, view.register_index), element.source(), 1,
+  assembler_.OpStoreUAVTyped(Dest::U(id, view.register_index), element.source(),
+                             CoordinateCount(view.dimension),
                              bits.source()(ComponentsFrom(0, value.size_)));
 }
 

@@ -370,6 +370,9 @@ template <typename T>
 class Texture {
  public:
   Value<T> Sample(const Sampler& sampler, const Float& coordinates, const Float& lod = 0.0f) const;
+  // With the change of the coordinates from one pixel to the next, right and down.
+  Value<T> SampleGradient(const Sampler& sampler, const Float& coordinates, const Float& x_gradient,
+                          const Float& y_gradient) const;
   Value<T> Load(const UInt& coordinates, const UInt& mip = 0) const;
   Value<T> LoadSample(const UInt& coordinates, const UInt& sample) const;
 
@@ -381,7 +384,7 @@ class Texture {
   uint32_t id_;
 };
 
-// An unordered access view of typed elements.
+// An unordered access view of typed elements, or of a texture's texels: those have two coordinates.
 template <typename T>
 class TypedBuffer {
  public:
@@ -453,7 +456,14 @@ class ShaderWriter {
   template <typename T>
   TypedBuffer<T> WritableBuffer(std::string_view name, uint32_t register_index,
                                 uint32_t components = 1) {
-    return {*this, AddTypedUav(name, register_index, ReturnTypeOf<T>(), components)};
+    return {*this, AddTypedUav(name, ResourceDimension::kBuffer, register_index, ReturnTypeOf<T>(),
+                               components)};
+  }
+  template <typename T>
+  TypedBuffer<T> WritableTexture2D(std::string_view name, uint32_t register_index,
+                                   uint32_t components = 4) {
+    return {*this, AddTypedUav(name, ResourceDimension::kTexture2D, register_index,
+                               ReturnTypeOf<T>(), components)};
   }
   RawBuffer ReadOnlyBytes(std::string_view name, uint32_t register_index);
   RawBuffer WritableBytes(std::string_view name, uint32_t register_index);
@@ -501,6 +511,9 @@ class ShaderWriter {
   void Return() { assembler_.OpRet(); }
   void ReturnIf(const Bool& condition);
   void DiscardIf(const Bool& condition);
+
+  // Pixel shaders: a bit for each covered sample.
+  UInt Coverage() { return ThreadInput(OperandType::kInputCoverageMask, 1); }
 
   // Compute shaders.
   void SetThreadGroup(uint32_t x, uint32_t y, uint32_t z) { thread_group_ = {x, y, z}; }
@@ -589,9 +602,9 @@ class ShaderWriter {
                          uint32_t elements);
   uint32_t AddTexture(std::string_view name, ResourceDimension dimension, uint32_t register_index,
                       ReturnType type, uint32_t components);
-  uint32_t AddTypedUav(std::string_view name, uint32_t register_index, ReturnType type,
-                       uint32_t components);
-  UInt ThreadInput(OperandType type);
+  uint32_t AddTypedUav(std::string_view name, ResourceDimension dimension, uint32_t register_index,
+                       ReturnType type, uint32_t components);
+  UInt ThreadInput(OperandType type, uint32_t size = 3);
   Expression NewVariable(const Expression& value);
   void BeginIf(const Expression& condition);
 
@@ -605,6 +618,8 @@ class ShaderWriter {
   Expression ArrayElement(const Src& first, uint32_t size, const Expression& index);
   Expression SampleTexture(uint32_t id, const dxbc::Sampler& sampler, const Expression& coordinates,
                            const Expression& lod);
+  Expression SampleTexture(uint32_t id, const dxbc::Sampler& sampler, const Expression& coordinates,
+                           const Expression& x_gradient, const Expression& y_gradient);
   Expression LoadTexture(uint32_t id, const Expression& coordinates, const Expression* mip,
                          const Expression* sample);
   Expression LoadUav(uint32_t id, const Expression& element);
@@ -682,6 +697,11 @@ template <typename T>
 Value<T> Texture<T>::Sample(const Sampler& sampler, const Float& coordinates,
                             const Float& lod) const {
   return Value<T>(writer_.SampleTexture(id_, sampler, coordinates, lod));
+}
+template <typename T>
+Value<T> Texture<T>::SampleGradient(const Sampler& sampler, const Float& coordinates,
+                                    const Float& x_gradient, const Float& y_gradient) const {
+  return Value<T>(writer_.SampleTexture(id_, sampler, coordinates, x_gradient, y_gradient));
 }
 template <typename T>
 Value<T> Texture<T>::Load(const UInt& coordinates, const UInt& mip) const {
