@@ -6,6 +6,7 @@
 #include <winuser.h>
 
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,9 @@ class Display {
   virtual std::vector<Monitor> Monitors() = 0;  // at least one, the primary first
   virtual void Show(HWND window, const Appearance& appearance) = 0;
   virtual void Remove(HWND window) = 0;
+  // What a program has drawn for the whole of the window's inside: 0xAARRGGBB, the upper left pixel
+  // first. The pixels are gone afterwards.
+  virtual void ShowPicture(HWND, std::span<const uint32_t> /*pixels*/, uint32_t /*width*/) {}
   virtual void ShowCursor(bool show) = 0;
   virtual int ShowMessageBox(const std::u16string& text, const std::u16string& caption,
                              UINT type) = 0;
