@@ -28,15 +28,13 @@ constexpr IID InterfaceId(std::string_view name) {
 // Follows each interface: its identifier, and what IID_PPV_ARGS finds it by.
 #define COMPAT_INTERFACE_ID(name)                                 \
   inline constexpr IID IID_##name = ::compat::InterfaceId(#name); \
-  namespace compat {                                              \
-  constexpr const IID& IdOf(::name* const*) {                     \
+  constexpr const IID& CompatIdOf(name* const*) {                 \
     return IID_##name;                                            \
-  }                                                               \
   }                                                               \
   static_assert(true)
 
 // The two arguments that ask for whatever interface the pointer is of.
-#define IID_PPV_ARGS(pointer) ::compat::IdOf(pointer), reinterpret_cast<void**>(pointer)
+#define IID_PPV_ARGS(pointer) CompatIdOf(pointer), reinterpret_cast<void**>(pointer)
 
 struct IUnknown {
   virtual HRESULT QueryInterface(REFIID id, void** object) = 0;

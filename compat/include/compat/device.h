@@ -1,0 +1,36 @@
+// What the Direct3D 12 device on the processor offers besides the usual interfaces: for tests, and
+// for people who want to see what it does.
+//
+// With VEYRA_D3D12_DUMP=folder the device writes there: its messages, a listing of every shader as
+// its pipeline is made and, after the first image presented, every texture as an image and every
+// buffer that has a name. VEYRA_D3D12_DUMP_FRAME=n takes the n-th image instead.
+#pragma once
+
+#include <windef.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace compat {
+
+struct Image {
+  uint32_t width = 0;
+  uint32_t height = 0;
+  std::vector<uint32_t> pixels;  // 0xAARRGGBB, the upper left one first.
+};
+
+// What a window showed last; without a window, what any did. Empty when nothing was presented.
+Image LastPresentedImage(HWND window = nullptr);
+
+// As a bitmap file. False when it cannot be written.
+bool SaveImage(const Image& image, const std::string& path);
+
+// How many threads work for the devices that are created from now on: 0 for one per processor. The
+// results are the same, whatever the number.
+void SetDeviceWorkerCount(int count);
+
+// The last reason why something was refused.
+std::string LastDeviceMessage();
+
+}  // namespace compat

@@ -1,0 +1,27 @@
+// Zeroed memory that takes space only where it was written.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace compat::d3d12 {
+
+class LazyMemory {
+ public:
+  LazyMemory() = default;
+  explicit LazyMemory(size_t size);
+  ~LazyMemory();
+  LazyMemory(const LazyMemory&) = delete;
+  LazyMemory& operator=(const LazyMemory&) = delete;
+
+  // Null when the system has no such amount.
+  uint8_t* data() const { return data_; }
+  size_t size() const { return size_; }
+
+ private:
+  uint8_t* data_ = nullptr;
+  size_t size_ = 0;
+  size_t mapped_size_ = 0;  // 0 for small blocks, which come from the heap.
+};
+
+}  // namespace compat::d3d12

@@ -1,0 +1,9 @@
+#include "sampling_kernel.h"
+
+namespace compat::d3d12 {
+
+SamplingFunctions Avx2Sampling() {
+  return {Sample, QueryLevel};
+}
+
+}  // namespace compat::d3d12

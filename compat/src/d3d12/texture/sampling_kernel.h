@@ -1,0 +1,459 @@
+// See sampling.h. Everything here stands in the instruction set's own namespace or is a plain
+// structure, so that no code for the newer processors can end up in programs of the older ones.
+#pragma once
+
+#include <dxgiformat.h>
+
+#include <initializer_list>
+
+#include "../format_list.h"
+#include "../shader/vector.h"
+#include "sampling.h"
+
+#ifdef __AVX2__
+#define COMPAT_SAMPLING_SET avx2
+#else
+#define COMPAT_SAMPLING_SET sse41
+#endif
+
+namespace compat::d3d12 {
+inline namespace COMPAT_SAMPLING_SET {
+
+using namespace shader;  // NOLINT: vectors
+
+constexpr int kLanes = 16;
+constexpr uint32_t kPartLanes = (1u << kVectorWidth) - 1;
+
+inline Floats Load(const float* lanes, int part) {
+  return *reinterpret_cast<const Floats*>(lanes + part * kVectorWidth);
+}
+inline Floats Choose(Words mask, Floats yes, Floats no) {
+  return (Floats)Select(mask, (Words)yes, (Words)no);
+}
+inline Floats Magnitude(Floats value) {
+  return (Floats)((Words)value & 0x7FFFFFFF);
+}
+inline Floats Floor(Floats value) {
+  return Round<_MM_FROUND_TO_NEG_INF>(value);
+}
+inline Floats Nearest(Floats value) {
+  return Round<_MM_FROUND_TO_NEAREST_INT>(value);
+}
+// NaN becomes the lower limit.
+inline Floats Clamp(Floats value, float low, float high) {
+  return RawMin(RawMax(value, Broadcast(low)), Broadcast(high));
+}
+inline Words Clamp(Words value, int low, int high) {
+  return MinSigned(MaxSigned(value, Broadcast(static_cast<uint32_t>(low))),
+                   Broadcast(static_cast<uint32_t>(high)));
+}
+inline Floats Mix(Floats a, Floats b, Floats weight) {
+  return a + (b - a) * weight;
+}
+
+// Exact for powers of two, elsewhere within 1/8000.
+inline Floats Log2(Floats value) {
+  const Words bits = (Words)value;
+  const Floats exponent = IntToFloat((bits >> 23) - 127);
+  const Floats t = (Floats)((bits & 0x7FFFFF) | 0x3F800000) - 1.0f;
+  const Floats curve = (t * -0.0821306f + 0.2390582f) * t - 0.4387257f;
+  return exponent + t + t * (t - 1.0f) * curve;
+}
+
+// Texels of one format: their numbers as they are, to be divided by the largest afterwards.
+template <Layout kLayout, Numbers kNumbers>
+struct Texels {
+  static constexpr bool Has(int component) { return kLayout.components[component].bits != 0; }
+  static constexpr float Largest(int component) {
+    const int bits = kLayout.components[component].bits;
+    return kNumbers == Numbers::kUnorm   ? static_cast<float>((uint64_t{1} << bits) - 1)
+           : kNumbers == Numbers::kSnorm ? static_cast<float>((1u << (bits - 1)) - 1)
+                                         : 1.0f;
+  }
+
+  template <int kComponent>
+  static Floats Convert(const Words* words) {
+    constexpr Component kPlace = kLayout.components[kComponent];
+    if constexpr (kPlace.bits == 0) {
+      return Broadcast(0.0f);
+    } else {
+      constexpr int kShift = kPlace.first_bit % 32;
+      const Words word = words[kPlace.first_bit / 32];
+      if constexpr (kNumbers == Numbers::kSnorm) {
+        const Words number = (Words)((Ints)(word << (32 - kPlace.bits - kShift)) >>
+                                     (32 - kPlace.bits));
+        return RawMax(IntToFloat(number), Broadcast(-Largest(kComponent)));
+      } else if constexpr (kPlace.bits == 32) {
+        return (Floats)word;
+      } else {
+        const Words number = word >> kShift & ((1u << kPlace.bits) - 1);
+        return kNumbers == Numbers::kFloat ? (Floats)HalfToFloat(number) : IntToFloat(number);
+      }
+    }
+  }
+
+  static void Read(const uint8_t* texels, Words numbers, Floats* components) {
+    constexpr int kSize = kLayout.size;
+    constexpr int kWordCount = kSize < 4 ? 1 : kSize / 4;
+    const Words all = Broadcast(~0u);
+    Words words[kWordCount];
+    if constexpr (kSize < 4) {
+      constexpr int kPerWordLog2 = kSize == 1 ? 2 : 1;
+      const Words shift = (numbers & (4 / kSize - 1)) * (8 * kSize);
+      words[0] = ShiftRight(Gather(texels, numbers >> kPerWordLog2, all), shift);
+    } else {
+      for (int i = 0; i < kWordCount; ++i) {
+        words[i] = Gather(texels, numbers * kWordCount + static_cast<uint32_t>(i), all);
+      }
+    }
+    components[0] = Convert<0>(words);
+    components[1] = Convert<1>(words);
+    components[2] = Convert<2>(words);
+    components[3] = Convert<3>(words);
+  }
+};
+
+// The texels around a coordinate on one axis.
+struct Neighbours {
+  Words first{};
+  Words second{};
+  Floats weight{};  // Of the second.
+  // Where a border has to take their place.
+  Words first_outside{};
+  Words second_outside{};
+};
+
+inline Neighbours FindNeighbours(Floats coordinate, AddressMode mode, uint32_t size,
+                                 bool is_linear) {
+  if (mode == AddressMode::kWrap) {
+    coordinate -= Floor(coordinate);
+  } else if (mode == AddressMode::kMirror) {
+    coordinate = Magnitude(coordinate - Nearest(coordinate * 0.5f) * 2.0f);
+  } else if (mode == AddressMode::kMirrorOnce) {
+    coordinate = Magnitude(coordinate);
+  }
+  const auto length = static_cast<float>(size);
+  const Floats place = Clamp(coordinate * length - (is_linear ? 0.5f : 0.0f), -1.0f, length);
+  const Words fixed = RawFloatToInt(Nearest(place * 256.0f));
+  Neighbours neighbours;
+  neighbours.first = (Words)((Ints)fixed >> 8);
+  neighbours.second = neighbours.first + 1;
+  neighbours.weight = IntToFloat(fixed & 255) * (1.0f / 256.0f);
+  const Words first_outside = (Words)(neighbours.first >= size);
+  const Words second_outside = (Words)(neighbours.second >= size);
+  if (mode == AddressMode::kBorder) {
+    neighbours.first_outside = first_outside;
+    neighbours.second_outside = second_outside;
+  } else if (mode == AddressMode::kWrap) {
+    const Words opposite = Select((Words)((Ints)neighbours.first < 0), Broadcast(size - 1), Words{});
+    neighbours.first = Select(first_outside, opposite, neighbours.first);
+    neighbours.second = Select(second_outside, Words{}, neighbours.second);
+  }
+  neighbours.first = Clamp(neighbours.first, 0, static_cast<int>(size) - 1);
+  neighbours.second = Clamp(neighbours.second, 0, static_cast<int>(size) - 1);
+  return neighbours;
+}
+
+// Everything about an access to one level but the format.
+struct Footprint {
+  const uint8_t* texels;
+  uint32_t row_length;
+  uint32_t slice_length;
+  bool is_linear;
+  bool is_3d;
+  const float* border;  // Null when no axis has one.
+  Neighbours x;
+  Neighbours y;
+  Neighbours z;
+};
+
+template <typename Format, typename Function>
+inline void ForEachComponent(Function function) {
+  if constexpr (Format::Has(0)) function(0);
+  if constexpr (Format::Has(1)) function(1);
+  if constexpr (Format::Has(2)) function(2);
+  if constexpr (Format::Has(3)) function(3);
+}
+
+template <typename Format>
+inline void ReadTexel(const Footprint& footprint, Words number, Words outside, Floats* texel) {
+  Format::Read(footprint.texels, number, texel);
+  if (!footprint.border) return;
+  ForEachComponent<Format>([&](int i) {
+    const Floats border = Broadcast(footprint.border[i] * Format::Largest(i));
+    texel[i] = Choose(outside, border, texel[i]);
+  });
+}
+
+template <typename Format>
+inline void ReadSlice(const Footprint& footprint, Words slice, Words outside, Floats* texel) {
+  const Neighbours& x = footprint.x;
+  const Neighbours& y = footprint.y;
+  const Words upper = slice * footprint.slice_length + y.first * footprint.row_length;
+  const Words upper_outside = outside | y.first_outside;
+  ReadTexel<Format>(footprint, upper + x.first, upper_outside | x.first_outside, texel);
+  if (!footprint.is_linear) return;
+  const Words lower = slice * footprint.slice_length + y.second * footprint.row_length;
+  const Words lower_outside = outside | y.second_outside;
+  Floats upper_right[4];
+  Floats lower_left[4];
+  Floats lower_right[4];
+  ReadTexel<Format>(footprint, upper + x.second, upper_outside | x.second_outside, upper_right);
+  ReadTexel<Format>(footprint, lower + x.first, lower_outside | x.first_outside, lower_left);
+  ReadTexel<Format>(footprint, lower + x.second, lower_outside | x.second_outside, lower_right);
+  ForEachComponent<Format>([&](int i) {
+    texel[i] = Mix(Mix(texel[i], upper_right[i], x.weight),
+                   Mix(lower_left[i], lower_right[i], x.weight), y.weight);
+  });
+}
+
+using ReadFootprint = void (*)(const Footprint& footprint, Floats* texel);
+
+template <Layout kLayout, Numbers kNumbers>
+void ReadAs(const Footprint& footprint, Floats* texel) {
+  using Format = Texels<kLayout, kNumbers>;
+  const Neighbours& z = footprint.z;
+  ReadSlice<Format>(footprint, z.first, z.first_outside, texel);
+  if (footprint.is_3d && footprint.is_linear) {
+    Floats behind[4];
+    ReadSlice<Format>(footprint, z.second, z.second_outside, behind);
+    ForEachComponent<Format>([&](int i) { texel[i] = Mix(texel[i], behind[i], z.weight); });
+  }
+  ForEachComponent<Format>([&](int i) {
+    if (Format::Largest(i) != 1.0f) texel[i] /= Format::Largest(i);
+  });
+  if constexpr (!Format::Has(3)) texel[3] = Broadcast(1.0f);
+}
+
+// Null for formats of integers, which have nothing between them.
+inline ReadFootprint FindReader(DXGI_FORMAT format) {
+  switch (format) {
+#define X(name, family, numbers, layout)                              \
+  case DXGI_FORMAT_##name:                                            \
+    if constexpr (Numbers::numbers < Numbers::kUint) {                \
+      return ReadAs<layout, Numbers::numbers>;                        \
+    }                                                                 \
+    return nullptr;
+    COMPAT_TEXEL_FORMATS(X)
+#undef X
+    default:
+      return nullptr;
+  }
+}
+
+// Where a direction meets the cube: the face, and a coordinate on it. `major` is the component that
+// belongs to the face's normal, without its sign.
+struct CubePlace {
+  Words face;
+  Floats u;
+  Floats v;
+  Floats major;
+};
+
+// Turns a vector as the faces of `direction` lie.
+inline CubePlace Project(const Floats* direction, const Floats* vector) {
+  const Floats x = Magnitude(direction[0]);
+  const Floats y = Magnitude(direction[1]);
+  const Floats z = Magnitude(direction[2]);
+  const Words is_z = (Words)(z >= x) & (Words)(z >= y);
+  const Words is_y = ~is_z & (Words)(y >= x);
+  const Floats normal = Choose(is_z, direction[2], Choose(is_y, direction[1], direction[0]));
+  const Words sign = (Words)normal & 0x80000000;
+  const auto flip = [&](Floats value, Words by) { return (Floats)((Words)value ^ by); };
+  const Words minus = Broadcast(0x80000000u);
+  CubePlace place;
+  place.face = Select(is_z, Broadcast(4u), Select(is_y, Broadcast(2u), Words{})) + (sign >> 31);
+  place.u = Choose(is_z, flip(vector[0], sign),
+                   Choose(is_y, vector[0], flip(vector[2], sign ^ minus)));
+  place.v = Choose(is_y, flip(vector[2], sign), flip(vector[1], minus));
+  place.major = flip(Choose(is_z, vector[2], Choose(is_y, vector[1], vector[0])), sign);
+  return place;
+}
+
+struct Access {
+  const TextureView& view;
+  const Sampler& sampler;
+  ReadFootprint read;
+  const float* border;
+};
+
+inline void ReadLevel(const Access& access, uint32_t level, uint32_t slice, bool is_linear,
+                      const Floats* coordinates, Floats* texel) {
+  LevelTexels found;
+  FindLevel(access.view, level, slice, found);
+  const bool is_cube = access.view.shape == TextureView::Shape::kCube;
+  const auto mode = [&](int axis) {
+    return is_cube ? AddressMode::kClamp : access.sampler.address[axis];
+  };
+  Footprint footprint;
+  footprint.texels = found.texels;
+  footprint.row_length = found.row_length;
+  footprint.slice_length = found.slice_length;
+  footprint.is_linear = is_linear;
+  footprint.is_3d = access.view.shape == TextureView::Shape::k3d;
+  footprint.border = access.border;
+  footprint.x = FindNeighbours(coordinates[0], mode(0), found.width, is_linear);
+  footprint.y = FindNeighbours(coordinates[1], mode(1), found.height, is_linear);
+  if (footprint.is_3d) {
+    footprint.z = FindNeighbours(coordinates[2], mode(2), found.depth, is_linear);
+  }
+  access.read(footprint, texel);
+}
+
+// Lanes may be at different levels and in different slices: each kind has its turn.
+inline void SampleAt(const Access& access, const Floats* coordinates, Words slices, Floats lod,
+                     uint32_t lanes, Floats* texel) {
+  const Sampler& sampler = access.sampler;
+  const auto last_level = static_cast<float>(access.view.level_count - 1);
+  lod = Clamp(Clamp(lod, sampler.min_lod, sampler.max_lod), 0.0f, last_level);
+  const Words magnifies = (Words)(lod <= 0.0f);
+  const Words is_linear = Select(magnifies, Broadcast(uint32_t{sampler.magnifies_linearly}),
+                                 Broadcast(uint32_t{sampler.minifies_linearly}));
+  lod = Nearest(lod * 256.0f) * (1.0f / 256.0f);
+  const Floats level = Floor(sampler.blends_levels ? lod : lod + 0.5f);
+  const Floats weight = sampler.blends_levels ? lod - level : Broadcast(0.0f);
+  const Words kinds = slices << 8 | RawFloatToInt(level) << 1 | is_linear;
+  for (int i = 0; i < 4; ++i) texel[i] = Floats{};
+  while (lanes) {
+    const uint32_t kind = kinds[__builtin_ctz(lanes)];
+    const Words is_member = (Words)(kinds == kind);
+    const uint32_t members = SignBits(is_member) & lanes;
+    lanes &= ~members;
+    const uint32_t number = kind >> 1 & 0x7F;
+    Floats found[4];
+    ReadLevel(access, number, kind >> 8, kind & 1, coordinates, found);
+    if (SignBits((Words)(weight > 0.0f)) & members) {
+      Floats next[4];
+      ReadLevel(access, number + 1, kind >> 8, kind & 1, coordinates, next);
+      for (int i = 0; i < 4; ++i) found[i] = Mix(found[i], next[i], weight);
+    }
+    for (int i = 0; i < 4; ++i) texel[i] = Choose(is_member, found[i], texel[i]);
+  }
+}
+
+struct Place {
+  Floats coordinates[3];
+  Words slices;
+  // Per pixel, in coordinates.
+  Floats x_gradient[3];
+  Floats y_gradient[3];
+  // Squares of their lengths in texels.
+  Floats x_length;
+  Floats y_length;
+};
+
+inline Place FindPlace(const SamplingRequest& request, int part) {
+  const TextureView& view = *request.view;
+  const bool is_cube = view.shape == TextureView::Shape::kCube;
+  const int axis_count = view.shape == TextureView::Shape::k3d ? 3 : 2;
+  Place place{};
+  for (int i = 0; i < 3; ++i) place.coordinates[i] = Load(request.coordinates[i], part);
+  if (!request.level) {
+    for (int i = 0; i < (is_cube ? 3 : axis_count); ++i) {
+      place.x_gradient[i] = Load(request.x_gradients[i], part);
+      place.y_gradient[i] = Load(request.y_gradients[i], part);
+    }
+  }
+  if (is_cube) {
+    const CubePlace center = Project(place.coordinates, place.coordinates);
+    const Floats scale = 0.5f / center.major;
+    const Floats u = center.u * scale;
+    const Floats v = center.v * scale;
+    for (Floats* gradient : {place.x_gradient, place.y_gradient}) {
+      const CubePlace change = Project(place.coordinates, gradient);
+      gradient[0] = (change.u * 0.5f - u * change.major) / center.major;
+      gradient[1] = (change.v * 0.5f - v * change.major) / center.major;
+    }
+    place.coordinates[0] = u + 0.5f;
+    place.coordinates[1] = v + 0.5f;
+    place.slices = center.face;
+  } else if (axis_count == 2) {
+    const auto last = static_cast<float>(view.slice_count - 1);
+    place.slices = RawFloatToInt(Clamp(Nearest(place.coordinates[2]), 0.0f, last));
+  }
+  for (int i = 0; i < axis_count; ++i) {
+    const auto size = static_cast<float>(view.size[i]);
+    const Floats x = place.x_gradient[i] * size;
+    const Floats y = place.y_gradient[i] * size;
+    place.x_length += x * x;
+    place.y_length += y * y;
+  }
+  return place;
+}
+
+inline void Sample(const SamplingRequest& request) {
+  const TextureView& view = *request.view;
+  const Sampler& sampler = *request.sampler;
+  const bool has_border = sampler.address[0] == AddressMode::kBorder ||
+                          sampler.address[1] == AddressMode::kBorder ||
+                          sampler.address[2] == AddressMode::kBorder;
+  const bool is_cube = view.shape == TextureView::Shape::kCube;
+  const Access access = {view, sampler, FindReader(view.texel_format),
+                         has_border && !is_cube ? sampler.border : nullptr};
+  for (int part = 0; part < kLanes / kVectorWidth; ++part) {
+    const uint32_t lanes = request.lanes >> (part * kVectorWidth) & kPartLanes;
+    if (!lanes) continue;
+    Floats texel[4]{};
+    const Place place = FindPlace(request, part);
+    if (!access.read) {
+      // Nothing to see.
+    } else if (request.level) {
+      SampleAt(access, place.coordinates, place.slices, Load(request.level, part), lanes, texel);
+    } else if (sampler.most_probes == 1) {
+      const Floats length = RawMax(place.x_length, place.y_length);
+      SampleAt(access, place.coordinates, place.slices, Log2(length) * 0.5f + sampler.lod_bias,
+               lanes, texel);
+    } else {
+      // Several probes along the longer gradient, each as wide as the shorter one.
+      const Words is_x_longer = (Words)(place.x_length >= place.y_length);
+      const Floats longer = Choose(is_x_longer, place.x_length, place.y_length);
+      const Floats shorter = Choose(is_x_longer, place.y_length, place.x_length);
+      const Floats ratio = SquareRoot(longer / RawMax(shorter, Broadcast(1e-12f)));
+      const Floats probes = Clamp(Round<_MM_FROUND_TO_POS_INF>(ratio - 1.0f / 256.0f), 1.0f,
+                                  sampler.most_probes);
+      const Floats lod = Log2(longer / (probes * probes)) * 0.5f + sampler.lod_bias;
+      for (int i = 0; i < sampler.most_probes; ++i) {
+        const uint32_t wanted = SignBits((Words)(probes > static_cast<float>(i))) & lanes;
+        if (!wanted) break;
+        const Floats step = (static_cast<float>(i) + 0.5f) / probes - 0.5f;
+        Floats coordinates[3];
+        for (int axis = 0; axis < 3; ++axis) {
+          const Floats gradient =
+              Choose(is_x_longer, place.x_gradient[axis], place.y_gradient[axis]);
+          coordinates[axis] = place.coordinates[axis] + gradient * step;
+        }
+        Floats probe[4];
+        SampleAt(access, coordinates, place.slices, lod, wanted, probe);
+        const Words is_wanted = (Words)(probes > static_cast<float>(i));
+        for (int j = 0; j < 4; ++j) {
+          texel[j] += (Floats)((Words)probe[j] & is_wanted);
+        }
+      }
+      for (Floats& component : texel) component /= probes;
+    }
+    for (int i = 0; i < 4; ++i) {
+      const uint8_t source = view.mapping[i];
+      const Floats value = source < 4 ? texel[source]
+                                      : Broadcast(source == TextureView::kOne ? 1.0f : 0.0f);
+      *reinterpret_cast<Floats*>(request.texels[i] + part * kVectorWidth) = value;
+    }
+  }
+}
+
+inline void QueryLevel(const SamplingRequest& request) {
+  const Sampler& sampler = *request.sampler;
+  const auto last_level = static_cast<float>(request.view->level_count - 1);
+  for (int part = 0; part < kLanes / kVectorWidth; ++part) {
+    const Place place = FindPlace(request, part);
+    const Floats lod =
+        Log2(RawMax(place.x_length, place.y_length)) * 0.5f + sampler.lod_bias;
+    const Floats clamped = Clamp(Clamp(lod, sampler.min_lod, sampler.max_lod), 0.0f, last_level);
+    const Floats values[4] = {clamped, lod, {}, {}};
+    for (int i = 0; i < 4; ++i) {
+      *reinterpret_cast<Floats*>(request.texels[i] + part * kVectorWidth) = values[i];
+    }
+  }
+}
+
+}  // namespace COMPAT_SAMPLING_SET
+}  // namespace compat::d3d12

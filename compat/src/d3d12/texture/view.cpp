@@ -1,0 +1,28 @@
+#include "view.h"
+
+#include "../resource.h"
+#include "sampling.h"
+
+namespace compat::d3d12 {
+
+void FindLevel(const TextureView& view, uint32_t level, uint32_t slice, LevelTexels& texels) {
+  const Resource& texture = *view.texture;
+  const uint32_t index = view.first_level + level;
+  const Level& found = texture.readable_layout().level(index);
+  const uint32_t texel_size = view.format->block_size;
+  texels = {.texels = texture.ReadableTexels(index, view.first_slice + slice),
+            .width = found.width,
+            .height = found.height,
+            .depth = found.depth,
+            .row_length = found.row_size / texel_size,
+            .slice_length = static_cast<uint32_t>(found.slice_pitch / texel_size)};
+}
+
+const SamplingFunctions& BestSampling() {
+  static const SamplingFunctions functions =
+      __builtin_cpu_supports("avx2") && __builtin_cpu_supports("f16c") ? Avx2Sampling()
+                                                                       : Sse41Sampling();
+  return functions;
+}
+
+}  // namespace compat::d3d12
