@@ -1,0 +1,336 @@
+#include "pixel_stage.h"
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace compat::d3d12 {
+namespace {
+
+using shader::LaneMask;
+using shader::Lanes;
+using shader::Place;
+
+constexpr uint32_t kSamplesPerPixel = 4;  // That a coverage has room for.
+
+// The pixels of which any of these samples is covered.
+LaneMask PixelsOf(Coverage coverage) {
+  coverage |= coverage >> 1;
+  coverage |= coverage >> 2;
+  return (coverage & 1) | (coverage >> 3 & 2) | (coverage >> 6 & 4) | (coverage >> 9 & 8);
+}
+
+// A value at the four pixels of a quad.
+struct QuadWeights {
+  __m128 second;
+  __m128 third;
+
+  __m128 Mix(float first_value, float second_value, float third_value) const {
+    const __m128 first = _mm_set1_ps(first_value);
+    const __m128 to_second = _mm_sub_ps(_mm_set1_ps(second_value), first);
+    const __m128 to_third = _mm_sub_ps(_mm_set1_ps(third_value), first);
+    return _mm_add_ps(first,
+                      _mm_add_ps(_mm_mul_ps(to_second, second), _mm_mul_ps(to_third, third)));
+  }
+};
+
+// How the pixels of a quad differ from its first one.
+const __m128 kRight = _mm_setr_ps(0, 1, 0, 1);
+const __m128 kDown = _mm_setr_ps(0, 0, 1, 1);
+
+QuadWeights WeightsAt(const Weights& weights, __m128 x, __m128 y) {
+  const auto plane = [&](const float* values) {
+    return _mm_add_ps(_mm_set1_ps(values[0]), _mm_add_ps(_mm_mul_ps(_mm_set1_ps(values[1]), x),
+                                                         _mm_mul_ps(_mm_set1_ps(values[2]), y)));
+  };
+  return {plane(weights.second), plane(weights.third)};
+}
+
+// For values that lie evenly on the primitive itself instead of the screen.
+QuadWeights InPerspective(const QuadWeights& screen, const Primitive& primitive) {
+  const __m128 first_weight =
+      _mm_sub_ps(_mm_sub_ps(_mm_set1_ps(1.0f), screen.second), screen.third);
+  const __m128 first = _mm_mul_ps(first_weight, _mm_set1_ps(primitive.inverse_w[0]));
+  const __m128 second = _mm_mul_ps(screen.second, _mm_set1_ps(primitive.inverse_w[1]));
+  const __m128 third = _mm_mul_ps(screen.third, _mm_set1_ps(primitive.inverse_w[2]));
+  const __m128 sum = _mm_add_ps(first, _mm_add_ps(second, third));
+  return {_mm_div_ps(second, sum), _mm_div_ps(third, sum)};
+}
+
+}  // namespace
+
+void PixelStage::Begin(const DrawCall& draw) {
+  draw_ = &draw;
+  pipeline_ = draw.pipeline;
+  const OutputState& output = *draw.output;
+  depth_stencil_ =
+      DepthStencilTarget(output.depth_stencil, pipeline_->depth_stencil, output.viewport);
+  has_color_ = false;
+  if (!pipeline_->pixel) return;
+  resources_.Set(*draw.arguments, pipeline_->pixel);
+  executor_.Bind(pipeline_->pixel.program, resources_);
+  for (uint32_t i = 0; i < pipeline_->target_count; ++i) {
+    const bool is_written = i < output.target_count && pipeline_->color_outputs[i];
+    targets_[i] = is_written ? ColorTarget(output.targets[i], pipeline_->blend.RenderTarget[i],
+                                           output.blend_factor)
+                             : ColorTarget();
+    has_color_ |= targets_[i].is_written();
+  }
+}
+
+void PixelStage::End() {
+  Shade();
+  if (draw_->sample_counter && passed_samples_) {
+    draw_->sample_counter->fetch_add(passed_samples_, std::memory_order_relaxed);
+  }
+  passed_samples_ = 0;
+}
+
+void PixelStage::Draw(const Primitive& primitive, int tile_x, int tile_y) {
+  primitive_ = &primitive;
+  weights_ = FindWeights(primitive, tile_x, tile_y);
+  Rasterize(primitive, tile_x, tile_y, pipeline_->raster_samples, *this);
+}
+
+void PixelStage::AddQuad(int x, int y, Coverage coverage) {
+  if (pipeline_->sample_mask != ~0u) {
+    coverage &= static_cast<Coverage>((pipeline_->sample_mask & 15) * 0x1111);
+    if (!coverage) return;
+  }
+  Quad quad{primitive_, weights_, x, y, coverage};
+  if (depth_stencil_.is_tested() && pipeline_->tests_early) {
+    quad.coverage = Test(quad, coverage, -1);
+    if (!quad.coverage) return;
+  }
+  if (!pipeline_->pixel) {
+    passed_samples_ += static_cast<uint64_t>(std::popcount(quad.coverage));
+    return;
+  }
+  if (pipeline_->writes_memory) {
+    // What the earlier primitive does to the pixel has to be seen by the later one.
+    for (int i = 0; i < quad_count_; ++i) {
+      if (quads_[i].x == x && quads_[i].y == y) {
+        Shade();
+        break;
+      }
+    }
+  }
+  quads_[quad_count_++] = quad;
+  if (quad_count_ == kQuadCount) Shade();
+}
+
+void PixelStage::Shade() {
+  if (!quad_count_) return;
+  if (pipeline_->runs_per_sample) {
+    for (uint32_t i = 0; i < pipeline_->raster_samples; ++i) RunShader(i, i + 1);
+  } else {
+    RunShader(0, kSamplesPerPixel);
+  }
+  quad_count_ = 0;
+}
+
+void PixelStage::RunShader(uint32_t first_sample, uint32_t end_sample) {
+  const bool is_one_sample = end_sample - first_sample == 1;
+  const auto samples = static_cast<Coverage>(((1u << end_sample) - (1u << first_sample)) * 0x1111);
+  LaneMask writing = 0;
+  for (int i = 0; i < quad_count_; ++i) {
+    writing |= PixelsOf(quads_[i].coverage & samples) << (4 * i);
+  }
+  if (!writing) return;
+  for (int i = 0; i < quad_count_; ++i) {
+    Interpolate(quads_[i], 4 * i, is_one_sample ? first_sample : kSamplesPerPixel);
+  }
+  const LaneMask occupied = (1u << (4 * quad_count_)) - 1;
+  const LaneMask discarded = executor_.Run(occupied, writing).discarded;
+  for (int i = 0; i < quad_count_; ++i) {
+    const Quad& quad = quads_[i];
+    Coverage coverage = quad.coverage & samples;
+    for (int pixel = 0; pixel < 4; ++pixel) {
+      if (discarded >> (4 * i + pixel) & 1) coverage &= ~(15 << (4 * pixel));
+    }
+    WriteOutputs(quad, 4 * i, coverage);
+  }
+}
+
+// `sample` is the one to run for, or none of them for the whole pixel.
+void PixelStage::Interpolate(const Quad& quad, int lane, uint32_t sample) {
+  const Primitive& primitive = *quad.primitive;
+  const PixelInputs& inputs = pipeline_->pixel_inputs;
+  const auto store = [&](Place place, __m128 values) {
+    _mm_store_ps(executor_.lanes(place).floats() + lane, values);
+  };
+  const auto store_words = [&](Place place, __m128i values) {
+    _mm_store_si128(reinterpret_cast<__m128i*>(executor_.lanes(place).words + lane), values);
+  };
+  const __m128 x =
+      _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.x - quad.weights.origin_x)), kRight);
+  const __m128 y =
+      _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.y - quad.weights.origin_y)), kDown);
+  const bool is_one_sample = sample < kSamplesPerPixel && pipeline_->raster_samples > 1;
+  const __m128 sample_x = _mm_set1_ps(is_one_sample ? kSampleX[sample] / 16.0f : 0.0f);
+  const __m128 sample_y = _mm_set1_ps(is_one_sample ? kSampleY[sample] / 16.0f : 0.0f);
+  const QuadWeights center = WeightsAt(quad.weights, _mm_add_ps(x, sample_x),
+                                       _mm_add_ps(y, sample_y));
+
+  // Pixels that are covered in part are looked at where they are, for values that ask for it.
+  QuadWeights centroid = center;
+  const bool is_partial = pipeline_->raster_samples > 1 && quad.coverage != 0xFFFF;
+  if (is_partial && !is_one_sample) {
+    alignas(16) float offset_x[4]{};
+    alignas(16) float offset_y[4]{};
+    for (int pixel = 0; pixel < 4; ++pixel) {
+      const uint32_t covered = quad.coverage >> (4 * pixel) & 15;
+      if (covered == 0 || covered == 15) continue;
+      offset_x[pixel] = kSampleX[std::countr_zero(covered)] / 16.0f;
+      offset_y[pixel] = kSampleY[std::countr_zero(covered)] / 16.0f;
+    }
+    centroid = WeightsAt(quad.weights, _mm_add_ps(x, _mm_load_ps(offset_x)),
+                         _mm_add_ps(y, _mm_load_ps(offset_y)));
+  }
+  const bool has_perspective = primitive.has_perspective;
+  const QuadWeights deep_center = has_perspective ? InPerspective(center, primitive) : center;
+  const QuadWeights deep_centroid = has_perspective ? InPerspective(centroid, primitive) : centroid;
+
+  const float* const first = primitive.vertices[0];
+  const float* const second = primitive.vertices[1];
+  const float* const third = primitive.vertices[2];
+  for (const Link& link : inputs.links) {
+    const uint16_t i = link.index;
+    const QuadWeights* weights = &deep_center;
+    switch (link.interpolation) {
+      case dxbc::InterpolationMode::kUndefined:
+      case dxbc::InterpolationMode::kConstant:
+        store(link.place, _mm_set1_ps(primitive.provoking[i]));
+        continue;
+      case dxbc::InterpolationMode::kLinear:
+      case dxbc::InterpolationMode::kLinearSample:
+        break;
+      case dxbc::InterpolationMode::kLinearCentroid:
+        weights = &deep_centroid;
+        break;
+      case dxbc::InterpolationMode::kLinearNoPerspective:
+      case dxbc::InterpolationMode::kLinearNoPerspectiveSample:
+        weights = &center;
+        break;
+      case dxbc::InterpolationMode::kLinearNoPerspectiveCentroid:
+        weights = &centroid;
+        break;
+    }
+    store(link.place, weights->Mix(first[i], second[i], third[i]));
+  }
+
+  const PixelSystemInputs& system = inputs.system;
+  if (system.position[0]) {
+    store(system.position[0],
+          _mm_add_ps(_mm_add_ps(_mm_set1_ps(static_cast<float>(quad.x) + 0.5f), kRight), sample_x));
+  }
+  if (system.position[1]) {
+    store(system.position[1],
+          _mm_add_ps(_mm_add_ps(_mm_set1_ps(static_cast<float>(quad.y) + 0.5f), kDown), sample_y));
+  }
+  if (system.position[2]) {
+    store(system.position[2], center.Mix(primitive.z[0], primitive.z[1], primitive.z[2]));
+  }
+  if (system.position[3]) {
+    store(system.position[3],
+          _mm_div_ps(_mm_set1_ps(1.0f), center.Mix(primitive.inverse_w[0], primitive.inverse_w[1],
+                                                   primitive.inverse_w[2])));
+  }
+  if (system.is_front_face) {
+    store_words(system.is_front_face, _mm_set1_epi32(primitive.is_front ? -1 : 0));
+  }
+  if (system.sample_index) {
+    store_words(system.sample_index, _mm_set1_epi32(static_cast<int>(sample)));
+  }
+  if (system.coverage) {
+    const int coverage = quad.coverage;
+    const __m128i pixels =
+        _mm_setr_epi32(coverage & 15, coverage >> 4 & 15, coverage >> 8 & 15, coverage >> 12);
+    store_words(system.coverage,
+                is_one_sample ? _mm_and_si128(pixels, _mm_set1_epi32(1 << sample)) : pixels);
+  }
+}
+
+Coverage PixelStage::Test(const Quad& quad, Coverage coverage, int first_lane) {
+  const Primitive& primitive = *quad.primitive;
+  const uint32_t samples = pipeline_->raster_samples;
+  const D3D12_RASTERIZER_DESC& raster = pipeline_->raster;
+  const auto plane = [&](int i) {
+    return (primitive.z[1] - primitive.z[0]) * quad.weights.second[i] +
+           (primitive.z[2] - primitive.z[0]) * quad.weights.third[i];
+  };
+  const float x_slope = plane(1);
+  const float y_slope = plane(2);
+  const float start =
+      primitive.z[0] + plane(0) + x_slope * static_cast<float>(quad.x - quad.weights.origin_x) +
+      y_slope * static_cast<float>(quad.y - quad.weights.origin_y);
+  float bias = 0.0f;
+  if (raster.DepthBias || raster.SlopeScaledDepthBias != 0.0f) {
+    const float deepest = std::max({primitive.z[0], primitive.z[1], primitive.z[2]});
+    const float unit = depth_stencil_.has_float_depth()
+                           ? std::ldexp(1.0f, std::ilogb(std::max(deepest, 1e-30f)) - 23)
+                           : 0x1p-24f;
+    bias = static_cast<float>(raster.DepthBias) * unit +
+           raster.SlopeScaledDepthBias * std::max(std::abs(x_slope), std::abs(y_slope));
+    if (raster.DepthBiasClamp > 0) bias = std::min(bias, raster.DepthBiasClamp);
+    if (raster.DepthBiasClamp < 0) bias = std::max(bias, raster.DepthBiasClamp);
+  }
+  Coverage passed = 0;
+  for (Coverage left = coverage; left; left &= left - 1) {
+    const int bit = std::countr_zero(left);
+    const int pixel = bit / 4;
+    const auto sample = static_cast<uint32_t>(bit % 4);
+    const float sample_x = samples > 1 ? kSampleX[sample] / 16.0f : 0.0f;
+    const float sample_y = samples > 1 ? kSampleY[sample] / 16.0f : 0.0f;
+    float depth = start + x_slope * (static_cast<float>(pixel & 1) + sample_x) +
+                  y_slope * (static_cast<float>(pixel >> 1) + sample_y) + bias;
+    uint8_t reference = draw_->output->stencil_reference;
+    if (first_lane >= 0) {
+      const int lane = first_lane + pixel;
+      if (pipeline_->depth_output) {
+        depth = executor_.lanes(pipeline_->depth_output).floats()[lane];
+      }
+      if (pipeline_->stencil_output) {
+        reference =
+            static_cast<uint8_t>(executor_.lanes(pipeline_->stencil_output).words[lane]);
+      }
+    }
+    if (depth_stencil_.Test(quad.x + (pixel & 1), quad.y + (pixel >> 1), sample, depth, reference,
+                            primitive.is_front)) {
+      passed |= static_cast<Coverage>(1 << bit);
+    }
+  }
+  return passed;
+}
+
+void PixelStage::WriteOutputs(const Quad& quad, int first_lane, Coverage coverage) {
+  if (pipeline_->coverage_output) {
+    const uint32_t* masks = executor_.lanes(pipeline_->coverage_output).words + first_lane;
+    for (int pixel = 0; pixel < 4; ++pixel) {
+      const uint32_t dropped = (~masks[pixel] & 15) << (4 * pixel);
+      coverage &= static_cast<Coverage>(~dropped);
+    }
+  }
+  if (depth_stencil_.is_tested() && !pipeline_->tests_early) {
+    coverage = Test(quad, coverage, first_lane);
+  }
+  passed_samples_ += static_cast<uint64_t>(std::popcount(coverage));
+  if (!has_color_ || !coverage) return;
+  for (uint32_t i = 0; i < pipeline_->target_count; ++i) {
+    if (!targets_[i].is_written()) continue;
+    const Lanes* color = &executor_.lanes(pipeline_->color_outputs[i]);
+    for (Coverage left = coverage; left; left &= left - 1) {
+      const int bit = std::countr_zero(left);
+      const int pixel = bit / 4;
+      const int lane = first_lane + pixel;
+      const Components components = {color[0].words[lane], color[1].words[lane],
+                                     color[2].words[lane], color[3].words[lane]};
+      targets_[i].Write(quad.x + (pixel & 1), quad.y + (pixel >> 1),
+                        static_cast<uint32_t>(bit % 4), components);
+    }
+  }
+}
+
+}  // namespace compat::d3d12

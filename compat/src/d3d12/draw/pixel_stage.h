@@ -1,0 +1,59 @@
+// Everything after the rasteriser: tests, pixel shaders, and what they draw. Each thread has one and
+// gives it one draw's part of a tile after the other.
+#pragma once
+
+#include <array>
+
+#include "../shader/executor.h"
+#include "color_target.h"
+#include "depth_stencil_target.h"
+#include "primitive.h"
+#include "rasterizer.h"
+
+namespace compat::d3d12 {
+
+class PixelStage final : public QuadSink {
+ public:
+  // What follows belongs to this draw, until the next call of End.
+  void Begin(const DrawCall& draw);
+  void Draw(const Primitive& primitive, int tile_x, int tile_y);
+  void End();
+
+ private:
+  // Four quads fill the lanes of the executor.
+  static constexpr int kQuadCount = shader::kLaneCount / 4;
+
+  struct Quad {
+    const Primitive* primitive;
+    Weights weights;
+    int x;
+    int y;
+    Coverage coverage;
+  };
+
+  void AddQuad(int x, int y, Coverage coverage) override;
+  // Runs the shader for the quads that wait.
+  void Shade();
+  void RunShader(uint32_t first_sample, uint32_t end_sample);
+  void Interpolate(const Quad& quad, int lane, uint32_t sample);
+  void WriteOutputs(const Quad& quad, int first_lane, Coverage coverage);
+  // Tests the samples and returns those that pass.
+  Coverage Test(const Quad& quad, Coverage coverage, int first_lane);
+
+  const DrawCall* draw_ = nullptr;
+  const GraphicsPipeline* pipeline_ = nullptr;
+  shader::Executor executor_;
+  ShaderResources resources_;
+  std::array<ColorTarget, D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT> targets_;
+  DepthStencilTarget depth_stencil_;
+  bool has_color_ = false;
+  uint64_t passed_samples_ = 0;
+
+  Quad quads_[kQuadCount];
+  int quad_count_ = 0;
+  // Of the primitive at hand.
+  const Primitive* primitive_ = nullptr;
+  Weights weights_{};
+};
+
+}  // namespace compat::d3d12

@@ -1,0 +1,266 @@
+#include "rasterizer.h"
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace compat::d3d12 {
+namespace {
+
+constexpr int kBlockSize = 8;
+
+// Moves the bit of each pixel to its first sample.
+constexpr Coverage Spread(uint32_t pixels) {
+  return static_cast<Coverage>((pixels & 1) | (pixels & 2) << 3 | (pixels & 4) << 6 |
+                               (pixels & 8) << 9);
+}
+
+// All samples of some pixels.
+constexpr Coverage WholePixels(uint32_t pixels, uint32_t samples) {
+  return static_cast<Coverage>(Spread(pixels) * (samples > 1 ? 15 : 1));
+}
+
+// The pixels of the quad that lie within the area.
+uint32_t PixelsWithin(const Area& area, int x, int y) {
+  uint32_t pixels = 15;
+  if (x < area.left) pixels &= 0b1010;
+  if (x + 1 >= area.right) pixels &= 0b0101;
+  if (y < area.top) pixels &= 0b1100;
+  if (y + 1 >= area.bottom) pixels &= 0b0011;
+  return pixels;
+}
+
+// A side of a triangle as a function of the pixel: positive inside, and 0 or more on it if the pixel
+// belongs to the triangle then. Its values are those of exact arithmetic, rounded down to multiples
+// of 256, which changes no sign.
+struct Edge {
+  int32_t x_step;
+  int32_t y_step;
+  int32_t origin[4];  // For each sample of the tile's first pixel.
+  int32_t lowest;     // Of those.
+  int32_t highest;
+};
+
+Edge MakeEdge(const Primitive& triangle, int from, int to, int left, int top, uint32_t samples) {
+  // Beyond it the sign is the same in all of the tile.
+  constexpr int64_t kLimit = 1 << 30;
+  const int32_t dx = triangle.x[to] - triangle.x[from];
+  const int32_t dy = triangle.y[to] - triangle.y[from];
+  const bool is_top_or_left = dy < 0 || (dy == 0 && dx > 0);
+  Edge edge;
+  edge.x_step = -dy;
+  edge.y_step = dx;
+  edge.lowest = kLimit;
+  edge.highest = -kLimit;
+  for (uint32_t i = 0; i < samples; ++i) {
+    const int sample_x = samples > 1 ? kSampleX[i] * kSubpixels / 16 : 0;
+    const int sample_y = samples > 1 ? kSampleY[i] * kSubpixels / 16 : 0;
+    const int64_t x = left * kSubpixels + kSubpixels / 2 + sample_x - triangle.x[from];
+    const int64_t y = top * kSubpixels + kSubpixels / 2 + sample_y - triangle.y[from];
+    const int64_t value = x * -dy + y * dx - (is_top_or_left ? 0 : 1);
+    edge.origin[i] = static_cast<int32_t>(std::clamp(value >> 8, -kLimit, kLimit));
+    edge.lowest = std::min(edge.lowest, edge.origin[i]);
+    edge.highest = std::max(edge.highest, edge.origin[i]);
+  }
+  return edge;
+}
+
+template <uint32_t kSamples>
+void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, int top,
+                       QuadSink& sink) {
+  Edge edges[3];
+  __m128i in_quad[3];  // From the quad's first pixel to each of the four.
+  for (int i = 0; i < 3; ++i) {
+    const Edge& edge = edges[i] = MakeEdge(triangle, i, i == 2 ? 0 : i + 1, left, top, kSamples);
+    in_quad[i] = _mm_setr_epi32(0, edge.x_step, edge.y_step, edge.x_step + edge.y_step);
+  }
+  constexpr int kLast = kBlockSize - 1;
+  for (int block_y = area.top & -kBlockSize; block_y < area.bottom; block_y += kBlockSize) {
+    for (int block_x = area.left & -kBlockSize; block_x < area.right; block_x += kBlockSize) {
+      int32_t base[3];
+      bool is_outside = false;
+      bool is_inside = true;
+      for (int i = 0; i < 3; ++i) {
+        const Edge& edge = edges[i];
+        base[i] = edge.x_step * (block_x - left) + edge.y_step * (block_y - top);
+        const int32_t rise = kLast * (std::max(edge.x_step, 0) + std::max(edge.y_step, 0));
+        const int32_t fall = kLast * (std::min(edge.x_step, 0) + std::min(edge.y_step, 0));
+        is_outside |= edge.highest + base[i] + rise < 0;
+        is_inside &= edge.lowest + base[i] + fall >= 0;
+      }
+      if (is_outside) continue;
+      const int end_y = std::min(block_y + kBlockSize, area.bottom);
+      const int end_x = std::min(block_x + kBlockSize, area.right);
+      for (int y = std::max(block_y, area.top & ~1); y < end_y; y += 2) {
+        for (int x = std::max(block_x, area.left & ~1); x < end_x; x += 2) {
+          uint32_t coverage = WholePixels(15, kSamples);
+          if (!is_inside) {
+            __m128i values[3];
+            for (int i = 0; i < 3; ++i) {
+              const int32_t value = base[i] + edges[i].x_step * (x - block_x) +
+                                    edges[i].y_step * (y - block_y);
+              values[i] = _mm_add_epi32(_mm_set1_epi32(value), in_quad[i]);
+            }
+            coverage = 0;
+            for (uint32_t sample = 0; sample < kSamples; ++sample) {
+              __m128i signs = _mm_setzero_si128();
+              for (int i = 0; i < 3; ++i) {
+                signs = _mm_or_si128(
+                    signs, _mm_add_epi32(values[i], _mm_set1_epi32(edges[i].origin[sample])));
+              }
+              const int outside = _mm_movemask_ps(_mm_castsi128_ps(signs));
+              coverage |= Spread(static_cast<uint32_t>(~outside & 15)) << sample;
+            }
+          }
+          if (x < area.left || y < area.top || x + 1 >= area.right || y + 1 >= area.bottom) {
+            coverage &= WholePixels(PixelsWithin(area, x, y), kSamples);
+          }
+          if (coverage) sink.AddQuad(x, y, static_cast<Coverage>(coverage));
+        }
+      }
+    }
+  }
+}
+
+// A line covers the pixels whose diamonds it leaves: |x| + |y| < 1/2 from their centers. Along its
+// longer axis that is at most one pixel in each row or column.
+class LineWalker {
+ public:
+  explicit LineWalker(const Primitive& line) {
+    const int dx = line.x[1] - line.x[0];
+    const int dy = line.y[1] - line.y[0];
+    is_steep_ = std::abs(dy) > std::abs(dx);
+    for (int i = 0; i < 2; ++i) {
+      along_[i] = is_steep_ ? line.y[i] : line.x[i];
+      across_[i] = is_steep_ ? line.x[i] : line.y[i];
+    }
+  }
+
+  bool is_steep() const { return is_steep_; }
+
+  // The pixel in that column, or row of a steep line. False if there is none.
+  bool Find(int column, int& row) const {
+    const int64_t length = along_[1] - along_[0];
+    if (length == 0) return false;
+    const int64_t center = column * kSubpixels + kSubpixels / 2;
+    const int64_t rise = across_[1] - across_[0];
+    int64_t numerator = (center - along_[0]) * rise;
+    int64_t denominator = length * kSubpixels;
+    if (denominator < 0) {
+      numerator = -numerator;
+      denominator = -denominator;
+    }
+    numerator += int64_t{across_[0]} * (denominator / kSubpixels);
+    row = static_cast<int>(numerator >= 0 ? numerator / denominator
+                                          : -((-numerator + denominator - 1) / denominator));
+    const int64_t row_center = row * kSubpixels + kSubpixels / 2;
+    const auto is_in_diamond = [&](int end) {
+      return std::abs(along_[end] - center) + std::abs(across_[end] - row_center) < kSubpixels / 2;
+    };
+    const int direction = length > 0 ? 1 : -1;
+    const bool is_before = (center - along_[0]) * direction < 0;
+    const bool is_behind = (center - along_[1]) * direction > 0;
+    return !is_behind && !is_in_diamond(1) && (!is_before || is_in_diamond(0));
+  }
+
+ private:
+  bool is_steep_;
+  int64_t along_[2];
+  int64_t across_[2];
+};
+
+void RasterizeLine(const Primitive& line, const Area& area, uint32_t samples, QuadSink& sink) {
+  const LineWalker walker(line);
+  const int first = (walker.is_steep() ? area.top : area.left) & ~1;
+  const int end = walker.is_steep() ? area.bottom : area.right;
+  for (int column = first; column < end; column += 2) {
+    // Two neighbours may share a quad.
+    int quad_x[2]{};
+    int quad_y[2]{};
+    uint32_t pixels[2]{};
+    for (int i = 0; i < 2; ++i) {
+      int row;
+      if (!walker.Find(column + i, row)) continue;
+      const int x = walker.is_steep() ? row : column + i;
+      const int y = walker.is_steep() ? column + i : row;
+      if (!area.Contains(x, y)) continue;
+      quad_x[i] = x & ~1;
+      quad_y[i] = y & ~1;
+      pixels[i] = 1u << ((x & 1) + 2 * (y & 1));
+    }
+    if (pixels[0] && quad_x[0] == quad_x[1] && quad_y[0] == quad_y[1]) {
+      pixels[0] |= pixels[1];
+      pixels[1] = 0;
+    }
+    for (int i = 0; i < 2; ++i) {
+      if (pixels[i]) sink.AddQuad(quad_x[i], quad_y[i], WholePixels(pixels[i], samples));
+    }
+  }
+}
+
+}  // namespace
+
+Weights FindWeights(const Primitive& primitive, int tile_x, int tile_y) {
+  Weights weights{};
+  weights.origin_x = tile_x << kTileSizeLog2;
+  weights.origin_y = tile_y << kTileSizeLog2;
+  const double x = weights.origin_x * kSubpixels + kSubpixels / 2;
+  const double y = weights.origin_y * kSubpixels + kSubpixels / 2;
+  const auto vector = [&](int from, int to, double& dx, double& dy) {
+    dx = primitive.x[to] - primitive.x[from];
+    dy = primitive.y[to] - primitive.y[from];
+  };
+  double dx, dy;
+  if (primitive.kind == Primitive::Kind::kTriangle) {
+    double other_dx, other_dy;
+    vector(0, 1, dx, dy);
+    vector(0, 2, other_dx, other_dy);
+    const double area = dx * other_dy - dy * other_dx;
+    const double from_x = x - primitive.x[0];
+    const double from_y = y - primitive.y[0];
+    weights.second[0] = static_cast<float>((from_x * other_dy - from_y * other_dx) / area);
+    weights.second[1] = static_cast<float>(other_dy * kSubpixels / area);
+    weights.second[2] = static_cast<float>(-other_dx * kSubpixels / area);
+    weights.third[0] = static_cast<float>((from_y * dx - from_x * dy) / area);
+    weights.third[1] = static_cast<float>(-dy * kSubpixels / area);
+    weights.third[2] = static_cast<float>(dx * kSubpixels / area);
+  } else if (primitive.kind == Primitive::Kind::kLine) {
+    vector(0, 1, dx, dy);
+    if (std::abs(dx) >= std::abs(dy)) {
+      weights.second[0] = static_cast<float>((x - primitive.x[0]) / dx);
+      weights.second[1] = static_cast<float>(kSubpixels / dx);
+    } else {
+      weights.second[0] = static_cast<float>((y - primitive.y[0]) / dy);
+      weights.second[2] = static_cast<float>(kSubpixels / dy);
+    }
+  }
+  return weights;
+}
+
+void Rasterize(const Primitive& primitive, int tile_x, int tile_y, uint32_t samples,
+               QuadSink& sink) {
+  const int left = tile_x << kTileSizeLog2;
+  const int top = tile_y << kTileSizeLog2;
+  const Area area = primitive.bounds.Intersection({left, top, left + kTileSize, top + kTileSize});
+  if (area.is_empty()) return;
+  switch (primitive.kind) {
+    case Primitive::Kind::kTriangle:
+      if (samples > 1) {
+        RasterizeTriangle<4>(primitive, area, left, top, sink);
+      } else {
+        RasterizeTriangle<1>(primitive, area, left, top, sink);
+      }
+      break;
+    case Primitive::Kind::kLine:
+      RasterizeLine(primitive, area, samples, sink);
+      break;
+    case Primitive::Kind::kPoint: {
+      const int x = area.left & ~1;
+      const int y = area.top & ~1;
+      sink.AddQuad(x, y, WholePixels(PixelsWithin(area, x, y), samples));
+    }
+  }
+}
+
+}  // namespace compat::d3d12

@@ -1,0 +1,68 @@
+// Carries out draws. It collects them until something else needs their results: then first all their
+// vertices are worked on, in parts, and after them the screen, tile by tile. In each tile the
+// primitives of all draws follow each other in the order in which they were asked for, so every pixel
+// sees them in that order, whatever the number of threads.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "../workers.h"
+#include "arena.h"
+#include "draw_call.h"
+#include "geometry_stage.h"
+#include "pixel_stage.h"
+
+namespace compat::d3d12 {
+
+class Renderer {
+ public:
+  explicit Renderer(Workers& workers);
+
+  // A copy that lives until the draws are done.
+  template <typename State>
+  const State* Keep(const State& state) {
+    return new (states_.Take<State>(1)) State(state);
+  }
+
+  // Its states have to live until the next Finish: see Keep.
+  void Add(const DrawCall& draw);
+  void Finish();
+  bool has_draws() const { return !draws_.empty(); }
+  // There is so much to do that it should be done before more is added.
+  bool is_full() const;
+
+ private:
+  struct Draw {
+    DrawCall call;
+    PrimitiveSource source;
+    uint32_t first_part = 0;
+    uint32_t end_part = 0;
+  };
+
+  struct Part {
+    uint32_t draw;
+    uint32_t instance;
+    uint32_t first;
+    uint32_t count;
+  };
+
+  // One for each thread.
+  struct Stages {
+    GeometryStage geometry;
+    PixelStage pixel;
+  };
+
+  void DivideIntoParts();
+  void DrawTile(PixelStage& stage, int x, int y);
+
+  Workers& workers_;
+  std::vector<std::unique_ptr<Stages>> stages_;
+  Arena states_;
+  std::vector<Draw> draws_;
+  uint64_t primitive_count_ = 0;
+  std::vector<Part> parts_;
+  std::vector<PrimitiveChunk> chunks_;  // By part.
+};
+
+}  // namespace compat::d3d12
