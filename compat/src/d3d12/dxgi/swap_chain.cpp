@@ -1,0 +1,156 @@
+#include "swap_chain.h"
+
+#include <compat/device.h>
+#include <winuser.h>
+
+#include <cstring>
+#include <fstream>
+#include <map>
+#include <mutex>
+
+#include "../../user/display.h"
+#include "../dump.h"
+#include "../report.h"
+
+namespace compat {
+namespace d3d12 {
+namespace {
+
+// What windows showed last.
+struct Shown {
+  std::mutex lock;
+  std::map<HWND, Image> images;
+  HWND last_window = nullptr;
+};
+
+Shown& shown() {
+  static Shown& instance = *new Shown;
+  return instance;
+}
+
+void Show(HWND window, const Resource& buffer) {
+  const auto width = static_cast<uint32_t>(buffer.description().Width);
+  const uint32_t height = buffer.description().Height;
+  std::lock_guard guard(shown().lock);
+  Image& image = shown().images[window];
+  image.width = width;
+  image.height = height;
+  image.pixels.resize(size_t{width} * height);
+  std::memcpy(image.pixels.data(), buffer.data(), image.pixels.size() * sizeof(uint32_t));
+  shown().last_window = window;
+  display().ShowPicture(window, image.pixels, width);
+}
+
+}  // namespace
+
+HRESULT SwapChain::Create(std::shared_ptr<Engine> engine, HWND window,
+                          const DXGI_SWAP_CHAIN_DESC1* description, IDXGISwapChain1** swap_chain) {
+  if (!description || !swap_chain) return DXGI_ERROR_INVALID_CALL;
+  *swap_chain = nullptr;
+  if (!IsWindow(window)) return Refuse(DXGI_ERROR_INVALID_CALL, "a swap chain without a window");
+  if (description->SampleDesc.Count != 1 || description->Stereo ||
+      description->SwapEffect != DXGI_SWAP_EFFECT_FLIP_DISCARD) {
+    return Refuse(DXGI_ERROR_UNSUPPORTED, "a swap chain that does not simply flip its buffers");
+  }
+  Microsoft::WRL::ComPtr<IDXGISwapChain1> created;
+  auto* made = new SwapChain(std::move(engine), window);
+  created.Attach(made);
+  const HRESULT result = made->MakeBuffers(description->BufferCount, description->Width,
+                                           description->Height, description->Format);
+  if (SUCCEEDED(result)) *swap_chain = created.Detach();
+  return result;
+}
+
+HRESULT SwapChain::MakeBuffers(UINT count, UINT width, UINT height, DXGI_FORMAT format) {
+  constexpr UINT kFewest = 2;
+  constexpr UINT kMost = 16;
+  if (count < kFewest || count > kMost || format != DXGI_FORMAT_B8G8R8A8_UNORM) {
+    return Refuse(DXGI_ERROR_INVALID_CALL, "a swap chain of %u buffers of %s", count,
+                  FormatName(format));
+  }
+  RECT client{};
+  GetClientRect(window_, &client);
+  const D3D12_HEAP_PROPERTIES heap = {.Type = D3D12_HEAP_TYPE_DEFAULT};
+  const D3D12_RESOURCE_DESC description = {
+      .Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D,
+      .Width = width ? width : static_cast<UINT>(std::max(client.right, 1)),
+      .Height = height ? height : static_cast<UINT>(std::max(client.bottom, 1)),
+      .DepthOrArraySize = 1,
+      .MipLevels = 1,
+      .Format = format,
+      .SampleDesc = {1, 0},
+      .Flags = D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET,
+  };
+  Buffers buffers(count);
+  for (auto& buffer : buffers) {
+    const HRESULT result = Resource::Create(&heap, &description, D3D12_RESOURCE_STATE_PRESENT,
+                                            nullptr, IID_PPV_ARGS(buffer.GetAddressOf()));
+    if (FAILED(result)) return result;
+    buffer->SetName(u"Swap chain buffer");
+  }
+  buffers_ = std::move(buffers);
+  current_ = 0;
+  return S_OK;
+}
+
+HRESULT SwapChain::ResizeBuffers(UINT count, UINT width, UINT height, DXGI_FORMAT format, UINT) {
+  for (const auto& buffer : buffers_) {
+    buffer->AddRef();
+    if (buffer->Release() > 1) {
+      return Refuse(DXGI_ERROR_INVALID_CALL, "ResizeBuffers: a buffer is still in use");
+    }
+  }
+  const D3D12_RESOURCE_DESC old = buffers_[0]->GetDesc();
+  return MakeBuffers(count ? count : static_cast<UINT>(buffers_.size()), width, height,
+                     format == DXGI_FORMAT_UNKNOWN ? old.Format : format);
+}
+
+HRESULT SwapChain::GetBuffer(UINT index, REFIID id, void** surface) {
+  if (index >= buffers_.size()) return DXGI_ERROR_INVALID_CALL;
+  return buffers_[index]->QueryInterface(id, surface);
+}
+
+HRESULT SwapChain::Present(UINT sync_interval, UINT flags) {
+  if (flags & DXGI_PRESENT_TEST) return S_OK;
+  for (UINT i = 0; i < sync_interval; ++i) AwaitVerticalBlank();
+  std::lock_guard guard(engine_->lock);
+  Show(window_, *Resource::From(buffers_[current_].Get()));
+  current_ = (current_ + 1) % static_cast<UINT>(buffers_.size());
+  DumpAtPresent();
+  return S_OK;
+}
+
+}  // namespace d3d12
+
+Image LastPresentedImage(HWND window) {
+  auto& shown = d3d12::shown();
+  std::lock_guard guard(shown.lock);
+  const auto found = shown.images.find(window ? window : shown.last_window);
+  return found == shown.images.end() ? Image() : found->second;
+}
+
+bool SaveImage(const Image& image, const std::string& path) {
+  constexpr uint32_t kHeaderSize = 54;
+  const auto size = static_cast<uint32_t>(image.pixels.size() * sizeof(uint32_t));
+  std::string header = "BM";
+  const auto add = [&](uint32_t value, int bytes) {
+    for (int i = 0; i < bytes; ++i) header += static_cast<char>(value >> (8 * i));
+  };
+  add(kHeaderSize + size, 4);
+  add(0, 4);
+  add(kHeaderSize, 4);
+  add(kHeaderSize - 14, 4);
+  add(image.width, 4);
+  add(-image.height, 4);  // The upper row comes first.
+  add(1, 2);
+  add(32, 2);
+  add(0, 4);
+  add(size, 4);
+  header.resize(kHeaderSize);
+  std::ofstream file(path, std::ios::binary);
+  file.write(header.data(), kHeaderSize);
+  file.write(reinterpret_cast<const char*>(image.pixels.data()), size);
+  return file.good();
+}
+
+}  // namespace compat

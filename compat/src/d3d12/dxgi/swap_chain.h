@@ -1,0 +1,46 @@
+// The images that a window shows in turn.
+#pragma once
+
+#include <dxgi1_4.h>
+#include <wrl/client.h>
+
+#include <memory>
+#include <vector>
+
+#include "../../com/object.h"
+#include "../command_queue.h"
+#include "../resource.h"
+
+namespace compat::d3d12 {
+
+// Sleeps until the monitor begins its next picture.
+void AwaitVerticalBlank();
+
+class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain2, IDXGISwapChain1,
+                                         IDXGISwapChain, IDXGIObject> {
+ public:
+  static HRESULT Create(std::shared_ptr<Engine> engine, HWND window,
+                        const DXGI_SWAP_CHAIN_DESC1* description, IDXGISwapChain1** swap_chain);
+
+  HRESULT Present(UINT sync_interval, UINT flags) override;
+  HRESULT GetBuffer(UINT index, REFIID id, void** surface) override;
+  HRESULT ResizeBuffers(UINT count, UINT width, UINT height, DXGI_FORMAT format,
+                        UINT flags) override;
+  UINT GetCurrentBackBufferIndex() override { return current_; }
+
+ private:
+  using Buffers = std::vector<Microsoft::WRL::ComPtr<ID3D12Resource>>;
+
+  SwapChain(std::shared_ptr<Engine> engine, HWND window)
+      : engine_(std::move(engine)), window_(window) {}
+
+  // Sizes of 0 are the window's.
+  HRESULT MakeBuffers(UINT count, UINT width, UINT height, DXGI_FORMAT format);
+
+  const std::shared_ptr<Engine> engine_;
+  const HWND window_;
+  Buffers buffers_;
+  UINT current_ = 0;
+};
+
+}  // namespace compat::d3d12

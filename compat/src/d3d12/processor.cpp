@@ -1,0 +1,248 @@
+#include "processor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "addresses.h"
+#include "report.h"
+
+namespace compat::d3d12 {
+namespace {
+
+constexpr Area kEverything = {0, 0, 32768, 32768};
+
+// The pixels whose centers lie in the viewport.
+Area AreaOf(const D3D12_VIEWPORT& viewport) {
+  const auto first = [](float edge) {
+    return static_cast<int>(std::ceil(std::clamp(edge - 0.5f, -32768.0f, 32768.0f)));
+  };
+  return {first(viewport.TopLeftX), first(viewport.TopLeftY),
+          first(viewport.TopLeftX + viewport.Width), first(viewport.TopLeftY + viewport.Height)};
+}
+
+Area AreaOf(const TargetView& target) {
+  if (!target.texture) return kEverything;
+  const Level& level = target.texture->layout().level(target.level);
+  return {0, 0, static_cast<int>(level.width), static_cast<int>(level.height)};
+}
+
+}  // namespace
+
+Processor::Processor(int worker_count) : workers_(worker_count), renderer_(workers_) {
+  for (int i = 0; i < workers_.count(); ++i) {
+    compute_stages_.push_back(std::make_unique<ComputeStage>());
+  }
+}
+
+void Processor::BeginList(PipelineState* pipeline) {
+  pipeline_ = pipeline;
+  heaps_.clear();
+  graphics_arguments_.Change() = {};
+  compute_arguments_ = {};
+  topology_ = D3D_PRIMITIVE_TOPOLOGY_UNDEFINED;
+  input_.Change() = {};
+  output_.Change() = {};
+  counter_ = nullptr;
+}
+
+void Processor::EndList() {
+  Finish();
+}
+
+void Processor::SetHeaps(std::span<DescriptorHeap* const> heaps) {
+  heaps_.assign(heaps.begin(), heaps.end());
+}
+
+void Processor::SetSignature(Bind bind, const RootSignature* signature) {
+  RootArguments& arguments = Arguments(bind);
+  if (arguments.signature == signature) return;
+  arguments = {};
+  arguments.signature = signature;
+}
+
+const RootParameter* Processor::FindParameter(Bind bind, uint32_t parameter) const {
+  const RootSignature* signature = bind == Bind::kGraphics
+                                       ? graphics_arguments_.value().signature
+                                       : compute_arguments_.signature;
+  if (signature && parameter < signature->parameters().size()) {
+    return &signature->parameters()[parameter];
+  }
+  Report("root parameter %u, which the root signature does not have", parameter);
+  return nullptr;
+}
+
+void Processor::SetTable(Bind bind, uint32_t parameter, uint64_t handle) {
+  const RootParameter* found = FindParameter(bind, parameter);
+  if (!found) return;
+  for (const DescriptorHeap* heap : heaps_) {
+    const std::span<const Descriptor> descriptors = heap->From(handle);
+    if (descriptors.empty()) continue;
+    Arguments(bind).arguments[parameter] = {descriptors.data(), descriptors.size()};
+    return;
+  }
+  Report("a descriptor table outside of the heaps that are set");
+  Arguments(bind).arguments[parameter] = {};
+}
+
+void Processor::SetConstants(Bind bind, uint32_t parameter, uint32_t first,
+                             std::span<const uint32_t> values) {
+  const RootParameter* found = FindParameter(bind, parameter);
+  if (!found) return;
+  if (first > found->constant_count || values.size() > found->constant_count - first) {
+    Report("root constants %u to %zu of %u", first, first + values.size(), found->constant_count);
+    return;
+  }
+  std::ranges::copy(values, Arguments(bind).constants.begin() + found->first_constant + first);
+}
+
+void Processor::SetAddress(Bind bind, uint32_t parameter, uint64_t address) {
+  if (!FindParameter(bind, parameter)) return;
+  const std::span<uint8_t> memory = MemoryAt(address);
+  if (memory.empty() && address) Report("a root address outside of all buffers");
+  Arguments(bind).arguments[parameter] = {memory.data(), memory.size()};
+}
+
+void Processor::SetIndexBuffer(const D3D12_INDEX_BUFFER_VIEW& view) {
+  const std::span<uint8_t> memory = MemoryAt(view.BufferLocation);
+  if (view.SizeInBytes > memory.size()) Report("an index buffer outside of its buffer");
+  InputState& input = input_.Change();
+  input.indices = memory.first(std::min<size_t>(view.SizeInBytes, memory.size()));
+  input.index_size = view.Format == DXGI_FORMAT_R32_UINT ? 4 : 2;
+}
+
+void Processor::SetVertexBuffer(uint32_t slot, const D3D12_VERTEX_BUFFER_VIEW& view) {
+  if (slot >= kVertexBufferCount) {
+    Report("vertex buffer slot %u", slot);
+    return;
+  }
+  const std::span<uint8_t> memory = MemoryAt(view.BufferLocation);
+  if (view.SizeInBytes > memory.size()) Report("a vertex buffer outside of its buffer");
+  input_.Change().vertex_buffers[slot] = {
+      memory.first(std::min<size_t>(view.SizeInBytes, memory.size())), view.StrideInBytes};
+}
+
+void Processor::SetScissor(const D3D12_RECT& rect) {
+  output_.Change().scissor = {rect.left, rect.top, rect.right, rect.bottom};
+}
+
+void Processor::SetTargets(std::span<const TargetView> targets, const TargetView& depth_stencil) {
+  OutputState& output = output_.Change();
+  output.target_count = static_cast<uint32_t>(targets.size());
+  std::ranges::copy(targets, output.targets.begin());
+  output.depth_stencil = depth_stencil;
+}
+
+bool Processor::IsReady(const char* action, const RootSignature* signature) const {
+  if (!pipeline_) {
+    Report("%s without a pipeline", action);
+  } else if (!signature || !signature->IsLike(pipeline_->signature())) {
+    Report("%s with another root signature than the pipeline's", action);
+  } else {
+    return true;
+  }
+  return false;
+}
+
+void Processor::Draw(const DrawRange& range) {
+  if (!IsReady("a draw", graphics_arguments_.value().signature)) return;
+  const GraphicsPipeline* pipeline = pipeline_->graphics();
+  if (!pipeline) {
+    Report("a draw with a compute pipeline");
+    return;
+  }
+  const OutputState& output = output_.value();
+  DrawCall draw;
+  draw.area = kEverything.Intersection(output.scissor).Intersection(AreaOf(output.viewport));
+  for (uint32_t i = 0; i < std::min(pipeline->target_count, output.target_count); ++i) {
+    draw.area = draw.area.Intersection(AreaOf(output.targets[i]));
+  }
+  const bool has_depth =
+      pipeline->depth_stencil.DepthEnable || pipeline->depth_stencil.StencilEnable;
+  if (has_depth) draw.area = draw.area.Intersection(AreaOf(output.depth_stencil));
+  const bool is_seen = pipeline->pixel || has_depth || counter_;
+  if (draw.area.is_empty() || !is_seen) draw.area = {};
+  if (draw.area.is_empty() && !pipeline->vertex_writes_memory) return;
+
+  if (renderer_.is_full()) Finish();
+  draw.pipeline = pipeline;
+  draw.arguments = graphics_arguments_.Keep(renderer_);
+  draw.input = input_.Keep(renderer_);
+  draw.output = output_.Keep(renderer_);
+  draw.topology = topology_;
+  draw.is_indexed = range.is_indexed;
+  draw.vertex_count = range.vertex_count;
+  draw.instance_count = range.instance_count;
+  draw.first_vertex = range.first_vertex;
+  draw.base_vertex = range.base_vertex;
+  draw.first_instance = range.first_instance;
+  draw.sample_counter = counter_;
+  renderer_.Add(draw);
+}
+
+void Processor::Finish() {
+  if (!renderer_.has_draws()) return;
+  renderer_.Finish();
+  graphics_arguments_.Forget();
+  input_.Forget();
+  output_.Forget();
+}
+
+void Processor::PassBarriers(std::span<const D3D12_RESOURCE_BARRIER> barriers) {
+  // Copies and the like wait for draws anyway. What is left are draws that write what others use.
+  constexpr auto kWrites = D3D12_RESOURCE_STATE_RENDER_TARGET |
+                           D3D12_RESOURCE_STATE_UNORDERED_ACCESS | D3D12_RESOURCE_STATE_DEPTH_WRITE;
+  for (const D3D12_RESOURCE_BARRIER& barrier : barriers) {
+    const D3D12_RESOURCE_TRANSITION_BARRIER& transition = barrier.Transition;
+    if (barrier.Type != D3D12_RESOURCE_BARRIER_TYPE_TRANSITION ||
+        ((transition.StateBefore | transition.StateAfter) & kWrites)) {
+      return Finish();
+    }
+  }
+}
+
+void Processor::Dispatch(uint32_t x, uint32_t y, uint32_t z) {
+  if (!IsReady("a dispatch", compute_arguments_.signature)) return;
+  const ShaderStage* stage = pipeline_->compute();
+  if (!stage) {
+    Report("a dispatch with a graphics pipeline");
+    return;
+  }
+  constexpr uint32_t kMostGroups = 65535;
+  if (std::max({x, y, z}) > kMostGroups) {
+    Report("a dispatch of %u x %u x %u groups", x, y, z);
+    return;
+  }
+  Finish();
+  const uint64_t group_count = uint64_t{x} * y * z;
+  // Binding the shader costs as much as some groups.
+  const uint64_t tasks_wanted = static_cast<uint64_t>(workers_.count()) * 8;
+  const uint64_t task_size = std::max<uint64_t>(group_count / tasks_wanted, 4);
+  const uint64_t task_count = (group_count + task_size - 1) / task_size;
+  std::vector<uint8_t> is_bound(static_cast<size_t>(workers_.count()));
+  workers_.Run(static_cast<uint32_t>(task_count), [&](int worker, uint32_t number) {
+    auto& [executor, resources] = *compute_stages_[worker];
+    if (!is_bound[worker]) {
+      resources.Set(compute_arguments_, *stage);
+      executor.Bind(stage->program, resources);
+      is_bound[worker] = true;
+    }
+    const uint64_t end = std::min(group_count, (number + 1) * task_size);
+    for (uint64_t i = number * task_size; i < end; ++i) {
+      const auto row = static_cast<uint32_t>(i / x);
+      executor.RunThreadGroup({static_cast<uint32_t>(i % x), row % y, row / y});
+    }
+  });
+}
+
+void Processor::BeginQuery(QueryHeap& heap, uint32_t index) {
+  if (index >= heap.counters().size()) {
+    Report("query %u of %zu", index, heap.counters().size());
+    return;
+  }
+  counter_ = &heap.counters()[index];
+  // Draws may still count for an earlier use.
+  Finish();
+  counter_->store(0, std::memory_order_relaxed);
+}
+
+}  // namespace compat::d3d12
