@@ -101,8 +101,11 @@ Float4 Unpack(const Words& words, const VertexFetchRecord& fetch) {
     case VertexFormat::k_16_16_16_16_FLOAT:
       return {UnpackHalf(words[0]), UnpackHalf(words[0] >> 16), UnpackHalf(words[1]),
               UnpackHalf(words[1] >> 16)};
+    // Without a zero among the signed fractions, components that are not there must be left out.
     case VertexFormat::k_32:
+      return {UnpackInteger(words[0], fetch)};
     case VertexFormat::k_32_32:
+      return {UnpackInteger(words[0], fetch), UnpackInteger(words[1], fetch)};
     case VertexFormat::k_32_32_32_32:
       return {UnpackInteger(words[0], fetch), UnpackInteger(words[1], fetch),
               UnpackInteger(words[2], fetch), UnpackInteger(words[3], fetch)};

@@ -14,6 +14,7 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -195,21 +196,40 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // fetch_vertex.cpp
   void ProcessVertexFetchInstruction(const VertexFetchRecord& record) override;
+  void LoadVertexAddress(const VertexFetchRecord& record);
+  void LoadVertexWords(uint32_t needed_words, Src address, const Src& memory);
+  void UnpackVertex(const VertexFetchRecord& record, uint32_t used_components);
+  // A word of the fetch constants: two for each vertex buffer, six for each texture.
+  Src LoadFetchConstant(uint32_t word);
+  // Of all the registers the same components, in place. The mode is one of the first four.
+  void SwapBytes(Scalar mode, std::span<const uint32_t> temps, uint32_t components,
+                 uint32_t scratch_temp);
 
-  // memory_export.cpp; masks of export data elements.
+  // memory_export.cpp. Data elements are named by a mask, then by their registers.
   void EmitMemoryExport(uint8_t export_data);
   void KillPixel(dxbc::When when, const Src& condition, uint8_t exported);
-  void PackMemoryExportFixedPoint(uint8_t export_data, const std::array<uint32_t, 4>& widths,
-                                  const Src& is_signed, const Src& is_integer);
-  void ZeroMemoryExportNaNs(uint8_t export_data, uint32_t component_mask);
+  void ConvertMemoryExport(std::span<const uint32_t> elements, const Src& is_signed,
+                           const Src& is_integer, Scalar format_then_size);
+  void PackMemoryExportFixedPoint(std::span<const uint32_t> elements,
+                                  const std::array<uint32_t, 4>& widths, const Src& is_signed,
+                                  const Src& is_integer);
+  void ZeroMemoryExportNaNs(std::span<const uint32_t> elements, uint32_t component_mask);
+  void SwapMemoryExport(std::span<const uint32_t> elements, Scalar mode, Scalar scratch);
 
   // fetch_texture.cpp, texture_sampling.cpp, texture_bindings.cpp
+  class TextureFetch;
   void ProcessTextureFetchInstruction(const TextureFetchRecord& record) override;
+  void GetTextureGradients(const OperandRecord& operand, uint32_t components);
   uint32_t FindOrAddTextureSrvBinding(uint32_t fetch_constant, TextureDimension dimension,
                                       bool is_signed);
   uint32_t FindOrAddSamplerBinding(uint32_t fetch_constant, TextureFilter mag_filter,
                                    TextureFilter min_filter, TextureFilter mip_filter,
                                    AnisoFilter aniso_filter);
+  // Bindings as operands. Where they have no registers of their own, the descriptor index has to be
+  // in the given place.
+  Src GetTextureOperand(uint32_t binding, Scalar descriptor_index);
+  Src GetSamplerOperand(uint32_t binding, Scalar descriptor_index);
+  Src LoadDescriptorIndex(uint32_t bindless_descriptor_index);
 
   // pixel_output.cpp
   void EmitPixelShaderOutputs();
