@@ -34,3 +34,14 @@ function(veyra_translated_library name)
     COMMAND ${CMAKE_OBJCOPY} --rename-section .text=translated_code $<TARGET_FILE:${name}>
     VERBATIM)
 endfunction()
+
+# Translated units of a library that the game loads while it runs, as a library of the host. They
+# define OrvaneModule_Register and call the runtime in the program that loads them, which needs the
+# property ENABLE_EXPORTS.
+function(veyra_translated_module name)
+  veyra_translated_library(${name}_units ${ARGN})
+  set_target_properties(${name}_units PROPERTIES POSITION_INDEPENDENT_CODE ON)
+  add_library(${name} MODULE ${PROJECT_SOURCE_DIR}/runtime/src/system/translated_module.cpp)
+  set_target_properties(${name} PROPERTIES PREFIX "")
+  target_link_libraries(${name} PRIVATE veyra_options $<LINK_LIBRARY:WHOLE_ARCHIVE,${name}_units>)
+endfunction()

@@ -189,6 +189,22 @@ bool Memory::IsGuestRange(uint32_t address, uint64_t length) const {
   });
 }
 
+bool Memory::IsReadable(uint32_t address, uint64_t length) {
+  if (!IsGuestRange(address, length)) return false;
+  const uint64_t end = address + length;
+  for (uint64_t start = address; start < end;) {
+    BaseHeap& heap = *HeapForAddress(static_cast<uint32_t>(start));
+    const uint64_t heap_end = uint64_t{heap.heap_base()} + heap.heap_size();
+    const uint64_t piece_end = std::min(end, heap_end);
+    if (heap.QueryRangeAccess(static_cast<uint32_t>(start), static_cast<uint32_t>(piece_end - 1)) ==
+        PageAccess::kNoAccess) {
+      return false;
+    }
+    start = piece_end;
+  }
+  return true;
+}
+
 void Memory::ZeroGuest(uint32_t address, uint32_t size) {
   FillGuest(address, size, 0);
 }

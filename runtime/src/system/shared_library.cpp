@@ -1,3 +1,4 @@
+#include <compat/thread_control.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/shared_library.h>
@@ -19,8 +20,13 @@ bool SharedLibrary::Load(std::string_view name) {
   if (!handle_) {
     log::Error(log::sys_category(), "Failed to load shared library '{}': {}", file,
                FormatSystemErrorMessage(GetLastError()));
+    return false;
   }
-  return handle_ != nullptr;
+  if (auto* const code = static_cast<const char* const*>(GetSymbol("OrvaneModule_Code"))) {
+    translated_code_ = code[0];
+    compat::RegisterStoppableCode(code[0], code[1]);
+  }
+  return true;
 }
 
 void* SharedLibrary::GetSymbol(const char* name) const {
@@ -30,6 +36,7 @@ void* SharedLibrary::GetSymbol(const char* name) const {
 
 void SharedLibrary::Close() {
   if (!handle_) return;
+  if (translated_code_) compat::UnregisterStoppableCode(std::exchange(translated_code_, nullptr));
   if (!FreeLibrary(static_cast<HMODULE>(std::exchange(handle_, nullptr)))) {
     log::Error(log::sys_category(), "FreeLibrary failed: {}",
                FormatSystemErrorMessage(GetLastError()));

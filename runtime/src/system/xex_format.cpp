@@ -2,6 +2,7 @@
 #include <orvane/system/xex_format.h>
 
 #include <algorithm>
+#include <cstring>
 #include <string_view>
 
 namespace orvane::runtime {
@@ -204,6 +205,30 @@ std::optional<XexTlsInfo> DecodeXexTlsInfo(const ByteReader& header) {
   const auto raw = datum ? datum->Read<RawTlsInfo>(0) : std::nullopt;
   if (!raw) return std::nullopt;
   return XexTlsInfo{raw->slot_count, raw->raw_data_address, raw->data_size, raw->raw_data_size};
+}
+
+std::vector<XexResource> DecodeXexResources(const ByteReader& header) {
+  struct RawResource {
+    char name[8];  // padded with zeros
+    be_u32 address;
+    be_u32 size;
+  };
+  std::vector<XexResource> resources;
+  const auto datum = FindXexDatum(header, kXexResourceInfo);
+  const uint32_t datum_size = datum ? datum->Big<uint32_t>(0).value_or(0) : 0;
+  for (uint64_t end = 4 + sizeof(RawResource); end <= datum_size; end += sizeof(RawResource)) {
+    const auto raw = datum->Read<RawResource>(end - sizeof(RawResource));
+    if (!raw) break;
+    resources.push_back(
+        {std::string(raw->name, strnlen(raw->name, sizeof raw->name)), raw->address, raw->size});
+  }
+  return resources;
+}
+
+uint32_t DecodeXexTitleId(const ByteReader& header) {
+  constexpr uint32_t kTitleId = 12;
+  const auto datum = FindXexDatum(header, kXexExecutionInfo);
+  return datum ? datum->Big<uint32_t>(kTitleId).value_or(0) : 0;
 }
 
 std::optional<XexFileFormat> DecodeXexFileFormat(const ByteReader& header) {

@@ -5,6 +5,8 @@
 #include <orvane/system/user_module.h>
 #include <orvane/system/xmodule.h>
 
+#include <utility>
+
 #include "name_case.h"
 
 namespace orvane::system {
@@ -16,6 +18,10 @@ constexpr uint32_t kSaveMagic = 0x584D4F44;  // "XMOD"
 
 XModule::XModule(KernelState* kernel_state, ModuleType module_type)
     : XObject(kernel_state, kObjectType), module_type_(module_type) {
+  if (kernel_state) AllocateGuestModuleRecord();
+}
+
+void XModule::AllocateGuestModuleRecord() {
   guest_module_record_ = memory()->SystemAlloc(sizeof(X_LDR_DATA_TABLE_ENTRY), 32);
   if (guest_module_record_ == 0) return;
   memory()->TranslateVirtual<X_LDR_DATA_TABLE_ENTRY>(guest_module_record_)->handle = handle();
@@ -65,8 +71,18 @@ object_ref<XModule> XModule::Restore(KernelState* kernel_state, stream::ByteStre
   const object_ref<XModule> module = UserModule::Restore(kernel_state, stream, path);
   if (!module) return {};
   log::Debug(log::sys_category(), "XModule {:08X} ({})", module->handle(), module->path());
-  module->guest_module_record_ = guest_module_record;
+  // The game goes on with the old record where guest memory came back too.
+  if (guest_module_record != module->guest_module_record_ &&
+      module->IsGuestModuleRecord(guest_module_record)) {
+    module->memory()->SystemFree(std::exchange(module->guest_module_record_, guest_module_record));
+  }
   return module;
+}
+
+bool XModule::IsGuestModuleRecord(uint32_t address) const {
+  return memory()->IsReadable(address, sizeof(X_LDR_DATA_TABLE_ENTRY)) &&
+         GetHandleFromGuestModuleRecord(
+             memory()->TranslateVirtual<X_LDR_DATA_TABLE_ENTRY>(address)) == handle();
 }
 
 }  // namespace orvane::system

@@ -185,7 +185,9 @@ class KernelState {
   object_ref<XThread> PrepareModuleLaunch(object_ref<UserModule> module);
   object_ref<XThread> LaunchModule(object_ref<UserModule> module);
 
-  // Libraries of the game. Entry points run on the calling thread if asked for.
+  // Libraries of the game. One that is loaded again stays the same and must be unloaded as often.
+  // Entry points run on the calling thread if asked for.
+  // The library path is that of the translated code, without extension, from the program's folder.
   void RegisterRecompiledModule(const char* pe_path, const char* guest_path, const char* lib_path);
   std::optional<RecompiledModuleInfo> FindRecompiledModule(std::string_view module_path);
   object_ref<UserModule> LoadUserModule(std::string_view path, bool call_entry = true);
@@ -218,6 +220,11 @@ class KernelState {
   std::optional<DeferredCompletion> TakeDeferredCompletion();
   void RunDeferredCompletion(const DeferredCompletion& item);
 
+  // These undo what they did when they fail.
+  bool LoadTranslatedCode(UserModule& module);
+  static bool RegisterTranslatedCode(const UserModule& module, const RecompiledModuleInfo& info,
+                                     SharedLibrary& library);
+  void RemoveUserModule(UserModule& module);
   void EndPendingLoad(const std::string& path);
 
   static inline constinit KernelState* shared_kernel_state_ = nullptr;
@@ -244,6 +251,7 @@ class KernelState {
   std::unordered_set<std::string> pending_loads_;  // paths
   std::vector<TitleTerminateNotification> title_terminate_notifications_;
   std::vector<RecompiledModuleInfo> recompiled_modules_;
+  // By guest path; null while they load.
   std::unordered_map<std::string, std::unique_ptr<SharedLibrary>> recompiled_libraries_;
   // Of modules that are unloaded. Somebody may still be on the way out of their code.
   std::vector<std::unique_ptr<SharedLibrary>> retired_libraries_;

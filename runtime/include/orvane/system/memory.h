@@ -59,6 +59,8 @@ class Memory {
   // Whether length bytes from address on lie in heaps, in one piece, without wrapping. Says nothing
   // about their protection.
   bool IsGuestRange(uint32_t address, uint64_t length) const;
+  // Whether the guest itself could read them all.
+  bool IsReadable(uint32_t address, uint64_t length);
 
   void ZeroGuest(uint32_t address, uint32_t size);
   void FillGuest(uint32_t address, uint32_t size, uint8_t value);

@@ -11,11 +11,14 @@ namespace orvane::system {
 class SharedLibrary {
  public:
   SharedLibrary() = default;
-  SharedLibrary(SharedLibrary&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+  SharedLibrary(SharedLibrary&& other) noexcept
+      : handle_(std::exchange(other.handle_, nullptr)),
+        translated_code_(std::exchange(other.translated_code_, nullptr)) {}
   SharedLibrary& operator=(SharedLibrary&& other) noexcept {
     if (this != &other) {
       Close();
       handle_ = std::exchange(other.handle_, nullptr);
+      translated_code_ = std::exchange(other.translated_code_, nullptr);
     }
     return *this;
   }
@@ -28,6 +31,7 @@ class SharedLibrary {
 
  private:
   void* handle_ = nullptr;
+  const void* translated_code_ = nullptr;  // where threads may be stopped
 };
 
 std::string FormatSystemErrorMessage(uint32_t error_code);

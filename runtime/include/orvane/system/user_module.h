@@ -1,4 +1,5 @@
-// The game's executable, or a library of the game, loaded from a file.
+// The game's executable, or a library of the game, loaded from a file. One thread loads it;
+// afterwards any thread may ask.
 #pragma once
 
 #include <orvane/system/module.h>
@@ -12,6 +13,9 @@
 #include <string>
 #include <string_view>
 
+namespace orvane::filesystem {
+class Entry;
+}
 namespace orvane::runtime {
 class XexModule;
 }
@@ -25,6 +29,7 @@ class UserModule final : public XModule {
   explicit UserModule(KernelState* kernel_state) : XModule(kernel_state, ModuleType::kUserModule) {}
   ~UserModule() override;
 
+  // A patch beside the file is applied if the configuration says so.
   X_STATUS LoadFromFile(std::string_view path);
   // X_STATUS_PENDING asks for LoadContinue.
   X_STATUS LoadFromMemory(std::span<const uint8_t> file);
@@ -47,15 +52,28 @@ class UserModule final : public XModule {
   X_STATUS FindResource(std::string_view name, uint32_t* out_address, uint32_t* out_size) override;
 
   X_STATUS GetOptionalHeader(uint32_t key, runtime::XexOptionalHeader* out_header) const;
-  // The value, or the guest address of what the header holds under the key.
+  // The value, or the guest address of what the header holds under the key; 0 when it is not there.
   X_STATUS GetOptionalHeaderValue(uint32_t key, uint32_t* out_value) const;
+  // The same for any header in guest memory.
+  static X_STATUS GetOptionalHeaderValue(memory::Memory& memory, uint32_t header_address,
+                                         uint32_t key, uint32_t* out_value);
 
   std::optional<runtime::XexTlsInfo> tls_info() const;
+
+  // What the kernel state keeps of a library of the game, under the global critical region.
+  struct Use {
+    uint32_t load_count = 1;
+    std::string translated_name;  // that its translated code is registered under
+  };
+  Use& use() { return use_; }
 
   static object_ref<UserModule> Restore(KernelState* kernel_state, stream::ByteStream* stream,
                                         std::string_view path);
 
  private:
+  X_STATUS LoadFromEntry(filesystem::Entry& entry);
+  X_STATUS ApplyPatchFile(std::string_view path);
+
   std::string name_;
   std::string path_;
   uint32_t guest_xex_header_ = 0;
@@ -64,6 +82,7 @@ class UserModule final : public XModule {
   uint32_t entry_point_ = 0;
   uint32_t default_stack_size_ = 0;
   std::unique_ptr<runtime::Module> image_;
+  Use use_;
 };
 
 }  // namespace orvane::system

@@ -95,6 +95,17 @@ struct XexTlsInfo {
 };
 std::optional<XexTlsInfo> DecodeXexTlsInfo(const ByteReader& header);
 
+// What the file names in its image.
+struct XexResource {
+  std::string name;
+  uint32_t address;
+  uint32_t size;
+};
+std::vector<XexResource> DecodeXexResources(const ByteReader& header);
+
+// 0 when the header does not tell.
+uint32_t DecodeXexTitleId(const ByteReader& header);
+
 struct XexFileFormat {
   enum Compression : uint16_t { kNone = 0, kBasic = 1, kLzx = 2 };
   struct BasicBlock {

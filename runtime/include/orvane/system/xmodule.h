@@ -2,6 +2,7 @@
 // The guest knows it by the address of its record.
 #pragma once
 
+#include <orvane/system/thunk_cache.h>
 #include <orvane/system/xobject.h>
 
 #include <cstdint>
@@ -41,6 +42,9 @@ class XModule : public XObject {
   virtual uint32_t GetProcAddressByName(std::string_view name) = 0;
   virtual X_STATUS FindResource(std::string_view name, uint32_t* out_address, uint32_t* out_size);
 
+  // After a module was unloaded, with the thunks that the dispatcher took from it.
+  void EvictThunkCacheRange(uint32_t low, uint32_t high) { thunk_cache_.EvictRange(low, high); }
+
   static object_ref<XModule> FromGuestModuleRecord(KernelState* kernel_state,
                                                    const X_LDR_DATA_TABLE_ENTRY* record);
   static X_HANDLE GetHandleFromGuestModuleRecord(const X_LDR_DATA_TABLE_ENTRY* record) {
@@ -54,10 +58,15 @@ class XModule : public XObject {
  protected:
   void NotifyLoaded();
   void NotifyUnloaded();
+  void AllocateGuestModuleRecord();
 
   runtime::Module* image_module_ = nullptr;
+  ThunkCache thunk_cache_;  // of this module's exports
 
  private:
+  // Whether the guest's memory holds this module's record there.
+  bool IsGuestModuleRecord(uint32_t address) const;
+
   const ModuleType module_type_;
   uint32_t guest_module_record_ = 0;
 };

@@ -1,0 +1,37 @@
+// The console's system library, which games import from: players, saved games, dialogs and more.
+#pragma once
+
+#include <orvane/system/kernel_module.h>
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace orvane::kernel::xam {
+
+// How many system dialogs are on the screen. Each counts itself.
+extern constinit std::atomic<int32_t> active_dialog_count;
+inline bool brXamIsUIActive() {
+  return active_dialog_count > 0;
+}
+
+class XamModule final : public system::KernelModule {
+ public:
+  // What a title leaves for the next one when it starts it.
+  struct TitleLaunchInfo {
+    bool has_data = false;
+    std::vector<uint8_t> data;
+    uint32_t flags = 0;
+    std::string path;
+  };
+
+  XamModule(Runtime* runtime, system::KernelState* kernel_state);
+
+  TitleLaunchInfo& launch_info() { return launch_info_; }
+
+ private:
+  TitleLaunchInfo launch_info_;
+};
+
+}  // namespace orvane::kernel::xam
