@@ -6,6 +6,7 @@
 #pragma once
 
 #include <orvane/graphics/dxbc/assembler.h>
+#include <orvane/graphics/pipeline/shader/edram_layout.h>
 #include <orvane/graphics/pipeline/shader/shader_modification.h>
 #include <orvane/graphics/pipeline/shader/shader_translator.h>
 #include <orvane/graphics/pipeline/shader/system_constants.h>
@@ -233,6 +234,9 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // pixel_output.cpp
   void EmitPixelShaderOutputs();
+  bool is_alpha_tested() const;
+  void EndUncoveredPixel(const Src& coverage);
+  void EmitAlphaTest();
   void EmitAlphaToCoverage();
   void EmitAlphaToCoverageSample(bool is_first_sample, uint32_t sample, float threshold,
                                  const Src& dither_offset, float dither_step, Scalar coverage,
@@ -249,10 +253,23 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // The embedded framebuffer in the pixel shader (Psi: pixel-shader interlock):
   // interlock_address.cpp, interlock_depth_stencil.cpp, interlock_color.cpp.
+  EdramLayout edram_layout() const { return {draw_resolution_scale_x_, draw_resolution_scale_y_}; }
   void EmitPsiEdramAddressAndCoverage();
+  void LoadEdramWord(Scalar target, Scalar address);
+  void StoreEdramWord(Scalar address, Scalar value);
+  // Whether the depth test has to wait for what the shader does.
+  bool is_psi_depth_test_late() const {
+    return is_depth_only_pixel_shader_ || usage().writes_depth || usage().export_data_written;
+  }
   void EmitPsiDepthStencilTest();
   void EmitPsiDepthTo24Bit(Scalar target, Scalar source, Scalar temp);
+  void EmitPsiSampleDepth(uint32_t sample, Scalar target, Scalar center, Scalar slope_x,
+                          Scalar slope_y);
+  void EmitPsiStencilTest(uint32_t sample, Scalar word, uint32_t temp);
+  enum class Channels { kColor, kAlpha };
   void EmitPsiOutputMerger();
+  void EmitPsiColorTargetWrite(uint32_t rt_index, uint32_t temp);
+  void EmitPsiBlend(uint32_t rt_index, Channels channels, uint32_t destination, Scalar test);
   void EmitPsiColorBlendFactorCases(uint32_t source_temp, uint32_t destination_temp,
                                     uint32_t factor_temp);
   void EmitPsiAlphaBlendFactorCases(uint32_t source_temp, uint32_t destination_temp, Scalar factor);

@@ -1,3 +1,325 @@
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
+#include <orvane/graphics/pipeline/shader/value_conversions.h>
 
-namespace orvane::graphics {}  // namespace orvane::graphics
+namespace orvane::graphics {
+
+using dxbc::Dest;
+using dxbc::Scalar;
+using dxbc::Src;
+using dxbc::Swizzle;
+using dxbc::When;
+
+namespace {
+
+// How a target blends: 16 bits for color, 16 for alpha, each with the factor of the source, the
+// operation and the factor of the destination.
+constexpr uint32_t kFactorBits = 5;
+constexpr uint32_t kDestinationFactorOffset = 8;
+constexpr uint32_t kIsMinMax = 1 << 6;
+constexpr uint32_t kIsMax = 1 << 5;  // With the above.
+constexpr uint32_t kNegateDestination = 1 << 5;
+constexpr uint32_t kNegateSource = 1 << 7;
+// Source times one plus destination times zero.
+constexpr uint32_t kBlendingOff = 0x00010001;
+
+// Each of these is followed by its difference from one.
+enum BlendFactor : uint32_t {
+  kFactorOne = 1,
+  kFactorSourceColor = 4,
+  kFactorSourceAlpha = 6,
+  kFactorDestinationColor = 8,
+  kFactorDestinationAlpha = 10,
+  kFactorConstantColor = 12,
+  kFactorConstantAlpha = 14,
+  kFactorSourceAlphaSaturate = 16,
+};
+
+}  // namespace
+
+void DxbcShaderTranslator::EmitPsiOutputMerger() {
+  dxbc::Assembler& a = code_assembler_;
+  const Scalar coverage(system_temp_rov_params_, 0), address(system_temp_rov_params_, 1);
+  const uint32_t temp = PushSystemTemp();
+  const Scalar test(temp, 0);
+
+  if (is_psi_depth_test_late()) {
+    EmitPsiDepthStencilTest();
+  } else {
+    // What the early test left to write, if the pixel lived.
+    for (uint32_t sample = 0; sample < 4; ++sample) {
+      a.OpAnd(test, coverage, Src::L(16u << sample));
+      a.OpIf(When::kNonZero, test);
+      StoreEdramWord(address, Scalar(system_temp_depth_stencil_, sample));
+      a.OpEndIf();
+      if (sample < 3) a.OpIAdd(address, address, Src::L(edram_layout().SampleStep(sample)));
+    }
+  }
+
+  if (!is_depth_only_pixel_shader_) {
+    a.OpAnd(test, coverage, Src::L(0b1111));
+    a.OpRetC(When::kZero, test);
+  }
+  for (uint32_t i = 0; i < 4; ++i) {
+    if (usage().color_targets_written >> i & 1) EmitPsiColorTargetWrite(i, temp);
+  }
+  PopSystemTemp();
+}
+
+void DxbcShaderTranslator::EmitPsiColorTargetWrite(uint32_t rt_index, uint32_t temp) {
+  dxbc::Assembler& a = code_assembler_;
+  const EdramLayout edram = edram_layout();
+  const uint32_t params = system_temp_rov_params_;
+  const Scalar coverage(params, 0), address(params, 1), offset_32bpp(params, 2),
+      offset_64bpp(params, 3);
+  const uint32_t color = system_temps_color_[rt_index];
+  // The new color as it is stored and the old one, two words each. The place of the second serves
+  // for other things while it is not loaded.
+  const Scalar packed(temp, 0), old_packed(temp, 2), scratch = old_packed;
+
+  const Src format = LoadSystemConstant(SystemConstant::br_edram_rt_format_flags).Select(rt_index);
+  const Src blending =
+      LoadSystemConstant(SystemConstant::br_edram_rt_blend_factors_ops).Select(rt_index);
+  const Src limits = LoadSystemConstant(SystemConstant::br_edram_rt_clamp, rt_index);
+  // The bits of both words that stay as they are, twice.
+  const Src keep_mask = LoadSystemConstant(SystemConstant::br_edram_rt_keep_mask, rt_index / 2)(
+      rt_index % 2 ? Swizzle("zwzw") : Swizzle("xyxy"));
+  const auto if_64bpp = [&](Scalar test) {
+    a.OpAnd(test, format, Src::L(kEdramRTFormatFlag64bpp));
+    a.OpIf(When::kNonZero, test);
+  };
+
+  // Only when the shader has come to write the color, and something of it counts.
+  a.OpAnd(packed, keep_mask.x(), keep_mask.y());
+  a.OpNot(packed, packed);
+  a.OpMovC(packed, packed, coverage, Src::L(0));
+  a.OpAnd(packed, packed, Src::L(0x100u << rt_index));
+  a.OpIf(When::kNonZero, packed);
+
+  a.OpMul(Dest::R(color), Src::R(color),
+          LoadSystemConstant(SystemConstant::br_color_exp_bias).Select(rt_index));
+  a.OpAnd(address, format, Src::L(kEdramRTFormatFlag64bpp));
+  a.OpMovC(address, address, offset_64bpp, offset_32bpp);
+  a.OpIAdd(address, address,
+           LoadSystemConstant(SystemConstant::br_edram_rt_base_dwords_scaled).Select(rt_index));
+  a.OpUDiv(Dest::Null(), address, address, Src::L(edram.size()));
+
+  // Without blending all samples get the same color.
+  a.OpIEq(packed, blending, Src::L(kBlendingOff));
+  a.OpIf(When::kNonZero, packed);
+  a.OpMax(Dest::R(color), Src::R(color), limits("xxxy"));
+  a.OpMin(Dest::R(color), Src::R(color), limits("zzzw"));
+  EmitPsiPackColor(rt_index, color, packed, {temp, 2}, {temp, 3});
+  a.OpElse();
+  const auto clamp_fixed_point = [&](uint32_t flag, const Dest& dest, const Src& low,
+                                     const Src& high) {
+    a.OpAnd(packed, format, Src::L(flag));
+    a.OpIf(When::kNonZero, packed);
+    a.OpMax(dest, Src::R(color), low);
+    a.OpMin(dest, Src::R(color), high);
+    a.OpEndIf();
+  };
+  clamp_fixed_point(kEdramRTFormatFlagColorFixed, Dest::R(color, "xyz"), limits.x(), limits.z());
+  clamp_fixed_point(kEdramRTFormatFlagAlphaFixed, Dest::R(color, "w"), limits.y(), limits.w());
+  a.OpMov(Dest::R(temp, "xy"), Src::L(0));
+  a.OpEndIf();
+
+  for (uint32_t sample = 0; sample < 4; ++sample) {
+    a.OpAnd(scratch, coverage, Src::L(1u << sample));
+    a.OpIf(When::kNonZero, scratch);
+
+    // The old color is read only when something of it is needed.
+    a.OpOr(scratch, keep_mask.x(), keep_mask.y());
+    a.OpMovC(scratch, scratch, Src::L(0), blending);
+    a.OpINe(scratch, scratch, Src::L(kBlendingOff));
+    a.OpIf(When::kNonZero, scratch);
+    LoadEdramWord(old_packed, address);
+    if_64bpp(old_packed.Next());
+    a.OpIAdd(old_packed.Next(), address, Src::L(1));
+    LoadEdramWord(old_packed.Next(), old_packed.Next());
+    a.OpElse();
+    a.OpMov(old_packed.Next(), Src::L(0));
+    a.OpEndIf();
+
+    const uint32_t blended = PushSystemTemp();
+    a.OpINe(Scalar(blended, 0), blending, Src::L(kBlendingOff));
+    a.OpIf(When::kNonZero, Scalar(blended, 0));
+    EmitPsiUnpackColor(rt_index, old_packed, blended, packed, packed.Next());
+    EmitPsiBlend(rt_index, Channels::kColor, blended, packed);
+    EmitPsiBlend(rt_index, Channels::kAlpha, blended, packed);
+    const uint32_t pack_temp = PushSystemTemp();
+    EmitPsiPackColor(rt_index, blended, packed, {pack_temp, 0}, {pack_temp, 1});
+    PopSystemTemp();
+    a.OpEndIf();
+
+    const uint32_t write_mask = blended;
+    a.OpAnd(Dest::R(temp, "zw"), Src::R(temp), keep_mask);
+    a.OpNot(Dest::R(write_mask, "xy"), keep_mask);
+    a.OpAnd(Dest::R(temp, "xy"), Src::R(temp), Src::R(write_mask));
+    a.OpOr(Dest::R(temp, "xy"), Src::R(temp), Src::R(temp, "zwzw"));
+    PopSystemTemp();
+    a.OpEndIf();
+
+    StoreEdramWord(address, packed);
+    if_64bpp(scratch);
+    a.OpIAdd(scratch, address, Src::L(1));
+    StoreEdramWord(scratch, packed.Next());
+    a.OpEndIf();
+    a.OpEndIf();
+
+    if (sample == 1) {
+      a.OpAnd(scratch, format, Src::L(kEdramRTFormatFlag64bpp));
+      a.OpMovC(scratch, scratch, Src::L(edram.SampleStep(sample, 2)),
+               Src::L(edram.SampleStep(sample)));
+      a.OpIAdd(address, address, scratch);
+    } else if (sample < 3) {
+      a.OpIAdd(address, address, Src::L(edram.SampleStep(sample)));
+    }
+  }
+  a.OpEndIf();
+}
+
+void DxbcShaderTranslator::EmitPsiBlend(uint32_t rt_index, Channels channels, uint32_t destination,
+                                        Scalar test) {
+  dxbc::Assembler& a = code_assembler_;
+  const bool is_alpha = channels == Channels::kAlpha;
+  const uint32_t mask = is_alpha ? 0b1000 : 0b0111;
+  const uint32_t first_bit = is_alpha ? 16 : 0;
+  const Src format = LoadSystemConstant(SystemConstant::br_edram_rt_format_flags).Select(rt_index);
+  const Src blending =
+      LoadSystemConstant(SystemConstant::br_edram_rt_blend_factors_ops).Select(rt_index);
+  const Src limits = LoadSystemConstant(SystemConstant::br_edram_rt_clamp, rt_index);
+  const uint32_t source = system_temps_color_[rt_index];
+
+  const auto if_blending = [&](When when, uint32_t bit) {
+    a.OpAnd(test, blending, Src::L(bit << first_bit));
+    a.OpIf(when, test);
+  };
+  const auto clamp = [&](uint32_t temp) {
+    a.OpMax(Dest::R(temp, mask), Src::R(temp), limits.Select(is_alpha ? 1 : 0));
+    a.OpMin(Dest::R(temp, mask), Src::R(temp), limits.Select(is_alpha ? 3 : 2));
+  };
+  // Multiplies by the factor of the number in `test`. Fixed-point numbers stay in their range at
+  // every step.
+  const auto multiply = [&](uint32_t result, uint32_t value, uint32_t factor) {
+    a.OpSwitch(test);
+    if (is_alpha) {
+      EmitPsiAlphaBlendFactorCases(source, destination, {factor, 3});
+    } else {
+      EmitPsiColorBlendFactorCases(source, destination, factor);
+    }
+    a.OpEndSwitch();
+    a.OpAnd(test, format,
+            Src::L(is_alpha ? kEdramRTFormatFlagAlphaFixed : kEdramRTFormatFlagColorFixed));
+    a.OpIf(When::kNonZero, test);
+    clamp(factor);
+    a.OpEndIf();
+    a.OpMul(Dest::R(result, mask), Src::R(value), Src::R(factor));
+    a.OpIf(When::kNonZero, test);
+    clamp(result);
+    a.OpEndIf();
+  };
+
+  if_blending(When::kZero, kIsMinMax);
+  const uint32_t sum = PushSystemTemp();
+  a.OpUBfe(test, Src::L(kFactorBits), Src::L(first_bit), blending);
+  a.OpIf(When::kNonZero, test);
+  multiply(sum, source, sum);
+  a.OpAnd(test, blending, Src::L(kNegateSource << first_bit));
+  a.OpMovC(Dest::R(sum, mask), test, -Src::R(sum), Src::R(sum));
+  a.OpElse();
+  a.OpMov(Dest::R(sum, mask), Src::L(0.0f));
+  a.OpEndIf();
+
+  a.OpUBfe(test, Src::L(kFactorBits), Src::L(first_bit + kDestinationFactorOffset), blending);
+  a.OpIf(When::kNonZero, test);
+  const uint32_t factor = PushSystemTemp();
+  multiply(destination, destination, factor);
+  PopSystemTemp();
+  a.OpAnd(test, blending, Src::L(kNegateDestination << first_bit));
+  a.OpMovC(test, test, Src::L(-1.0f), Src::L(1.0f));
+  a.OpMad(Dest::R(destination, mask), Src::R(destination), test, Src::R(sum));
+  a.OpElse();
+  a.OpMov(Dest::R(destination, mask), Src::R(sum));
+  a.OpEndIf();
+  PopSystemTemp();
+  clamp(destination);
+
+  a.OpElse();
+  if_blending(When::kNonZero, kIsMax);
+  a.OpMax(Dest::R(destination, mask), Src::R(source), Src::R(destination));
+  a.OpElse();
+  a.OpMin(Dest::R(destination, mask), Src::R(source), Src::R(destination));
+  a.OpEndIf();
+  if (!is_alpha) {
+    // Small floats, which have fixed-point alpha: a source beyond what they hold would come out as
+    // another color.
+    a.OpAnd(test, format, Src::L(kEdramRTFormatFlagColorFixed | kEdramRTFormatFlagAlphaFixed));
+    a.OpIEq(test, test, Src::L(kEdramRTFormatFlagAlphaFixed));
+    a.OpIf(When::kNonZero, test);
+    clamp(destination);
+    a.OpEndIf();
+  }
+  a.OpEndIf();
+}
+
+void DxbcShaderTranslator::EmitPsiColorBlendFactorCases(uint32_t source_temp,
+                                                        uint32_t destination_temp,
+                                                        uint32_t factor_temp) {
+  dxbc::Assembler& a = code_assembler_;
+  const Dest factor = Dest::R(factor_temp, "xyz");
+  const Src constant = LoadSystemConstant(SystemConstant::br_edram_blend_constant);
+  const auto value_and_complement = [&](BlendFactor code, const Src& value) {
+    a.OpCase(Src::L(code));
+    if (value != Src::R(factor_temp)) a.OpMov(factor, value);
+    a.OpBreak();
+    a.OpCase(Src::L(code + 1));
+    a.OpAdd(factor, Src::L(1.0f), -value);
+    a.OpBreak();
+  };
+  a.OpCase(Src::L(kFactorOne));
+  a.OpMov(factor, Src::L(1.0f));
+  a.OpBreak();
+  value_and_complement(kFactorSourceColor, Src::R(source_temp));
+  value_and_complement(kFactorSourceAlpha, Src::R(source_temp, "w"));
+  value_and_complement(kFactorDestinationColor, Src::R(destination_temp));
+  value_and_complement(kFactorDestinationAlpha, Src::R(destination_temp, "w"));
+  value_and_complement(kFactorConstantColor, constant);
+  value_and_complement(kFactorConstantAlpha, constant.w());
+  a.OpCase(Src::L(kFactorSourceAlphaSaturate));
+  a.OpAdd(factor("x"), Src::L(1.0f), -Src::R(destination_temp, "w"));
+  a.OpMin(factor, Src::R(source_temp, "w"), Src::R(factor_temp, "x"));
+  a.OpBreak();
+  a.OpDefault();
+  a.OpMov(factor, Src::L(0.0f));
+  a.OpBreak();
+}
+
+void DxbcShaderTranslator::EmitPsiAlphaBlendFactorCases(uint32_t source_temp,
+                                                        uint32_t destination_temp, Scalar factor) {
+  dxbc::Assembler& a = code_assembler_;
+  // Color and alpha mean the same here.
+  const auto value_and_complement = [&](BlendFactor color, BlendFactor alpha, const Src& value) {
+    a.OpCase(Src::L(color));
+    a.OpCase(Src::L(alpha));
+    if (value != factor) a.OpMov(factor, value);
+    a.OpBreak();
+    a.OpCase(Src::L(color + 1));
+    a.OpCase(Src::L(alpha + 1));
+    a.OpAdd(factor, Src::L(1.0f), -value);
+    a.OpBreak();
+  };
+  a.OpCase(Src::L(kFactorOne));
+  a.OpCase(Src::L(kFactorSourceAlphaSaturate));
+  a.OpMov(factor, Src::L(1.0f));
+  a.OpBreak();
+  value_and_complement(kFactorSourceColor, kFactorSourceAlpha, Scalar(source_temp, 3));
+  value_and_complement(kFactorDestinationColor, kFactorDestinationAlpha,
+                       Scalar(destination_temp, 3));
+  value_and_complement(kFactorConstantColor, kFactorConstantAlpha,
+                       LoadSystemConstant(SystemConstant::br_edram_blend_constant).w());
+  a.OpDefault();
+  a.OpMov(factor, Src::L(0.0f));
+  a.OpBreak();
+}
+
+}  // namespace orvane::graphics
