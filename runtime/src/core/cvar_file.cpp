@@ -177,10 +177,10 @@ bool Save(const std::filesystem::path& path) {
 
 }  // namespace
 
-void LoadConfig(const std::filesystem::path& path) {
+bool LoadConfig(const std::filesystem::path& path) {
   if (!std::filesystem::exists(path)) {
     log::Debug(log::core_category(), "Config file not found: {}", path.string());
-    return;
+    return false;
   }
   toml::table root;
   try {
@@ -191,10 +191,11 @@ void LoadConfig(const std::filesystem::path& path) {
     // The log file is not open yet, and the user should know why all settings are at default.
     fmt::print(stderr, "The configuration {} is not used: line {}: {}\n", path.string(),
                error.source().begin.line, error.description());
-    return;
+    return false;
   }
   ApplyTomlTable(root, "");
   log::Info(log::core_category(), "Loaded config from {}", path.string());
+  return true;
 }
 
 std::string SerializeModifiedFlags() {

@@ -58,6 +58,11 @@ class ComApartment {
   bool is_entered_ = false;
 };
 
+void Report(const std::exception& error) {
+  log::Critical(log::core_category(), "The program ends: {}", error.what());
+  ShowSimpleMessageBox(SimpleMessageBoxType::kError, error.what());
+}
+
 int Run(HINSTANCE instance, int show_command) {
   const std::vector<std::string> positional_arguments = ApplyCommandLine();
   cvar::ApplyEnvironment();
@@ -70,8 +75,14 @@ int Run(HINSTANCE instance, int show_command) {
   app->SetPositionalArguments(positional_arguments);
   if (!apartment.Enter()) return 1;
 
-  const int exit_code = app->OnInitialize() ? context.RunMainMessageLoop() : 1;
-  context.ExecutePendingFunctionsFromUIThread(false);
+  int exit_code = 1;
+  try {
+    if (app->OnInitialize()) exit_code = context.RunMainMessageLoop();
+    context.ExecutePendingFunctionsFromUIThread(false);
+  } catch (const std::exception& error) {
+    Report(error);
+    exit_code = 1;
+  }
   app->OnDestroy();
   return exit_code;
 }
@@ -84,8 +95,7 @@ int WINAPI wWinMain(HINSTANCE instance, HINSTANCE, LPWSTR, int show_command) {
   try {
     return ui::Run(instance, show_command);
   } catch (const std::exception& error) {
-    log::Critical(log::core_category(), "The program ends: {}", error.what());
-    ui::ShowSimpleMessageBox(ui::SimpleMessageBoxType::kError, error.what());
+    ui::Report(error);
     return 1;
   }
 }

@@ -17,7 +17,8 @@ std::vector<std::string> Init(int argc, char** argv);
 void ApplyEnvironment();
 
 // Applies a TOML file. A key in a table is joined to the table's name: [log] level is log_level.
-void LoadConfig(const std::filesystem::path& path);
+// False when there is no such file or it is not valid; then nothing is applied.
+bool LoadConfig(const std::filesystem::path& path);
 
 // Writes every modified variable to the file, together with what else the file held that is no
 // variable, such as the [log.levels] table. A file that is no valid TOML is kept under another

@@ -1,0 +1,16 @@
+// The host's graphics device, and what is made with it.
+#pragma once
+
+#include <orvane/ui/immediate_drawer.h>
+
+#include <memory>
+
+namespace orvane::ui {
+
+class GraphicsProvider {
+ public:
+  virtual ~GraphicsProvider() = default;
+  virtual std::unique_ptr<ImmediateDrawer> CreateImmediateDrawer() = 0;  // null on failure
+};
+
+}  // namespace orvane::ui
