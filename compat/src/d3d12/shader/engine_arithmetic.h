@@ -266,6 +266,16 @@ inline Words InsertBitsBy(Words a, Words base, Words mask, uint32_t shift) {
   return (shader::ShiftLeft(a, shift) & mask) | (base & ~mask);
 }
 
+// A division turned into a multiplication by 2^(32 + shift + 1) / divisor, whose highest bit is
+// left out of the factor and made up for by the second half of the sum.
+inline Words DivideBy(Words a, Words factor, uint32_t shift) {
+  const Words product = HighProduct(a, factor);
+  return shader::ShiftRight(product + ((a - product) >> 1), shift);
+}
+inline Words RemainderBy(Words a, Words divisor, Words factor, uint32_t shift) {
+  return a - DivideBy(a, factor, shift) * divisor;
+}
+
 inline Words MoveModified(Words a) {
   return a;
 }

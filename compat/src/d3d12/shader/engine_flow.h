@@ -1,4 +1,4 @@
-// Control flow; program_flow.cpp writes what is read here. An operation that stops the last running
+// Control flow; build_flow.cpp writes what is read here. An operation that stops the last running
 // lane goes on at the next place where waiting lanes come back.
 #pragma once
 

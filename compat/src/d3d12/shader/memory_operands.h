@@ -1,4 +1,4 @@
-// How operations on memory find their operands in the code; program_memory.cpp writes them.
+// How operations on memory find their operands in the code; build_memory.cpp writes them.
 //
 // This is compiled for several instruction sets: everything is inlined or local to its file.
 #pragma once

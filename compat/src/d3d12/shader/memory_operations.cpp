@@ -1,4 +1,4 @@
-// Operations on buffers, arrays and textures; program_memory.cpp lays out their operands. They go
+// Operations on buffers, arrays and textures; build_memory.cpp lays out their operands. They go
 // through the running lanes one by one and leave the others' registers alone.
 #include "memory_operands.h"
 

@@ -76,13 +76,15 @@ namespace compat::shader {
   X(InsertBits, 4)        /* Width, offset, value, base. */
 
 // The same with a number of bits, instead of a place, as the last operands.
-#define COMPAT_SHADER_SHIFTS(X)                                  \
-  X(ShiftLeftBy, 2)                                              \
-  X(ShiftRightBy, 2)                                             \
-  X(ShiftRightSignedBy, 2)                                       \
-  X(ExtractBitsBy, 3)       /* Value, shift left, then right. */ \
-  X(ExtractBitsSignedBy, 3) /* Value, shift left, then right. */ \
-  X(InsertBitsBy, 4)        /* Value, base, mask of the inserted bits, shift of the value. */
+#define COMPAT_SHADER_SHIFTS(X)                                                               \
+  X(ShiftLeftBy, 2)                                                                           \
+  X(ShiftRightBy, 2)                                                                          \
+  X(ShiftRightSignedBy, 2)                                                                    \
+  X(ExtractBitsBy, 3)       /* Value, shift left, then right. */                              \
+  X(ExtractBitsSignedBy, 3) /* Value, shift left, then right. */                              \
+  X(InsertBitsBy, 4)        /* Value, base, mask of the inserted bits, shift of the value. */ \
+  X(DivideBy, 3)            /* Value, factor, shift. */                                       \
+  X(RemainderBy, 4)         /* Value, divisor, factor, shift. */
 
 // With a word before the places: a modifier of two bits for each of the places read, `kAbsolute`
 // and `kNegate`.
@@ -172,6 +174,8 @@ constexpr int NumberOperandCount(Operation operation) {
     case Operation::kShiftRightBy:
     case Operation::kShiftRightSignedBy:
     case Operation::kInsertBitsBy:
+    case Operation::kDivideBy:
+    case Operation::kRemainderBy:
       return 1;
     case Operation::kExtractBitsBy:
     case Operation::kExtractBitsSignedBy:

@@ -26,8 +26,20 @@ class ProgramBuilder {
   // One per component of an instruction, ready for the code.
   using Places = std::array<uint16_t, 4>;
 
+  // What an operation reads, component by component; some take numbers in the last.
+  struct Sources {
+    Sources() = default;
+    Sources(std::initializer_list<Places> list) {
+      for (const Places& source : list) Add(source);
+    }
+    void Add(const Places& source) { places[count++] = source; }
+
+    std::array<Places, 4> places;
+    int count = 0;
+  };
+
   // How an instruction's values are to be understood by negate and absolute.
-  enum class Kind { kFloat, kInteger, kBits };
+  enum class Kind { kFloat, kInteger };
 
   struct Destination {
     uint8_t mask = 0;
@@ -104,33 +116,37 @@ class ProgramBuilder {
   // Code.
   void Word(uint32_t value) { program_.code.push_back(static_cast<uint16_t>(value)); }
   void LongWord(uint32_t value);
-  void Emit(Operation operation, uint8_t mask, std::initializer_list<Places> places,
+  void Emit(Operation operation, uint8_t mask, const Places& target, const Sources& operands,
             int modifiers = -1);
   size_t StartMemory(Operation operation);
   void FinishMemory(size_t start);
 
-  // Instructions.
-  void BuildInstruction(const Instruction& instruction);
-  bool BuildFlow(const Instruction& instruction);
-  bool BuildMemory(const Instruction& instruction);
-  void BuildFloat(const Instruction& instruction, Operation plain, Operation modified);
-  void BuildSimple(const Instruction& instruction, Operation operation, Kind kind);
-  bool BuildGuardedProduct();
-  void BuildLimit(const Instruction& instruction, Operation plain, Operation modified,
-                  Operation number);
+  // Arithmetic. Those that return a value only take the instructions that suit them.
+  void BuildArithmetic(const Instruction& instruction);
+  void BuildSimple(const Instruction& instruction, Operation operation, Operation modified,
+                   Kind kind);
   void BuildMove(const Instruction& instruction);
   void BuildDotProduct(const Instruction& instruction, int component_count);
-  void BuildIntAdd(const Instruction& instruction);
-  void BuildShift(const Instruction& instruction, Operation each, Operation by);
-  void BuildExtract(const Instruction& instruction, Operation each, Operation by);
-  void BuildInsert(const Instruction& instruction);
+  void BuildDivision(const Instruction& instruction);
   void BuildPair(const Instruction& instruction, Operation first, Operation second, Kind kind);
+  void EmitPair(const Instruction& instruction, Operation first, const Sources& first_sources,
+                Operation second, const Sources& second_sources);
+  bool BuildGuardedProduct(const Instruction& multiply);
+  bool BuildLimit(const Instruction& instruction);
+  bool BuildDifference(const Instruction& instruction);
+  bool BuildShift(const Instruction& instruction);
+  bool BuildExtract(const Instruction& instruction);
+  bool BuildInsert(const Instruction& instruction);
+
+  // Memory.
+  bool BuildMemory(const Instruction& instruction);
   void BuildBuffer(const Instruction& instruction, Operation operation, const Operand& buffer);
   void BuildTexture(const Instruction& instruction, Operation operation);
   void WriteBinding(const Operand& operand);
   bool IsBuffer(const Operand& operand);
 
   // Control flow.
+  bool BuildFlow(const Instruction& instruction);
   void Open(Block::Kind kind);
   void Meet();
   void MeetNext();

@@ -23,6 +23,8 @@ struct Index {
 };
 
 struct Operand {
+  bool IsModified() const { return absolute || negate; }
+
   dxbc::OperandType type = dxbc::OperandType::kNull;
   uint8_t mask = 0;                               // Components written or declared.
   std::array<uint8_t, 4> swizzle = {0, 1, 2, 3};  // Components read.

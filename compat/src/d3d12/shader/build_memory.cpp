@@ -83,8 +83,8 @@ void ProgramBuilder::BuildTexture(const Instruction& instruction, Operation oper
     for (Places* gradients : {&x_gradients, &y_gradients}) {
       for (int i = 0; i < 3; ++i) (*gradients)[i] = PlaceWord(NextScratch());
     }
-    Emit(Operation::kDerivativeXCoarse, 7, {x_gradients, coordinates});
-    Emit(Operation::kDerivativeYCoarse, 7, {y_gradients, coordinates});
+    Emit(Operation::kDerivativeXCoarse, 7, x_gradients, {coordinates});
+    Emit(Operation::kDerivativeYCoarse, 7, y_gradients, {coordinates});
     x_gradients = Resolve(x_gradients, 7);
     y_gradients = Resolve(y_gradients, 7);
   }

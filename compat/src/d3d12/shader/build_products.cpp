@@ -30,10 +30,6 @@ bool IsZero(const Operand& operand, int component) {
          operand.immediate[operand.swizzle[component]] == 0;
 }
 
-bool IsModified(const Operand& operand) {
-  return operand.absolute || operand.negate;
-}
-
 bool IsRegister(const Operand& operand, const Operand& temp) {
   return operand.type == OperandType::kTemp && temp.type == OperandType::kTemp &&
          operand.indices[0] == temp.indices[0];
@@ -41,10 +37,9 @@ bool IsRegister(const Operand& operand, const Operand& temp) {
 
 }  // namespace
 
-bool ProgramBuilder::BuildGuardedProduct() {
+bool ProgramBuilder::BuildGuardedProduct(const Instruction& multiply) {
   const size_t index = instruction_index_;
-  if (index + 3 >= source_.instructions.size()) return false;
-  const Instruction& multiply = source_.instructions[index];
+  if (multiply.opcode != Opcode::kMul || index + 3 >= source_.instructions.size()) return false;
   const Instruction& smaller = source_.instructions[index + 1];
   const Instruction& test = source_.instructions[index + 2];
   const Instruction& choice = source_.instructions[index + 3];
@@ -58,8 +53,8 @@ bool ProgramBuilder::BuildGuardedProduct() {
   if (product.type != OperandType::kTemp || zeros.type != OperandType::kTemp ||
       !IsRegister(choice.operands[0], product) || !IsRegister(test.operands[0], zeros) ||
       !IsRegister(test.operands[1], zeros) || !IsRegister(choice.operands[1], zeros) ||
-      !IsRegister(choice.operands[3], product) || IsModified(test.operands[1]) ||
-      IsModified(choice.operands[1]) || IsModified(choice.operands[3])) {
+      !IsRegister(choice.operands[3], product) || test.operands[1].IsModified() ||
+      choice.operands[1].IsModified() || choice.operands[3].IsModified()) {
     return false;
   }
   // Either the same components of two registers, or one component each.

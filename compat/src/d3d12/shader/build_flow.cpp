@@ -52,7 +52,7 @@ ProgramBuilder::Block* ProgramBuilder::Innermost(bool loops_only) {
 }
 
 void ProgramBuilder::BuildIf(const Instruction& instruction) {
-  const uint16_t condition = Read(instruction.operands[0], 1, Kind::kBits)[0];
+  const uint16_t condition = Read(instruction.operands[0], 1, Kind::kFloat)[0];
   Open(Block::Kind::kIf);
   if (!good_) return;
   Block& block = blocks_.back();
@@ -229,7 +229,7 @@ void ProgramBuilder::BuildReturn(const Instruction& instruction) {
     unreachable_ = true;
     return;
   }
-  const uint16_t condition = Read(instruction.operands[0], 1, Kind::kBits)[0];
+  const uint16_t condition = Read(instruction.operands[0], 1, Kind::kFloat)[0];
   Word(OperationWord(instruction.test_nonzero ? Operation::kReturnIfNonZero
                                               : Operation::kReturnIfZero));
   Word(condition);
@@ -286,7 +286,7 @@ bool ProgramBuilder::BuildFlow(const Instruction& instruction) {
       return true;
     case Opcode::kDiscard: {
       program_.may_discard = true;
-      const uint16_t condition = Read(instruction.operands[0], 1, Kind::kBits)[0];
+      const uint16_t condition = Read(instruction.operands[0], 1, Kind::kFloat)[0];
       Word(OperationWord(instruction.test_nonzero ? Operation::kDiscardIfNonZero
                                                   : Operation::kDiscardIfZero));
       Word(condition);
