@@ -43,12 +43,14 @@ void ProgramBuilder::BuildBuffer(const Instruction& instruction, Operation opera
   FinishMemory(start);
 }
 
-// Range, register and, for an index that is only known at run time, its place.
+// Range, register and, for an index that is only known at run time, its place. Places are even,
+// which leaves a bit to say that lanes may differ.
 void ProgramBuilder::WriteBinding(const Operand& operand) {
   const Index& index = operand.indices[1];
   Word(RangeIndex(operand));
   LongWord(index.immediate);
-  Word(index.is_relative ? IndexPlace(index) : 0);
+  const uint16_t place = index.is_relative ? IndexPlace(index) : 0;
+  Word(place && !IsUniform(place) ? place | kVarying : place);
   if (operand.index_count != 2 || operand.indices[0].is_relative) {
     Fail("a resource without a register");
   }

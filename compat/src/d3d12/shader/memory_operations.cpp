@@ -77,27 +77,52 @@ struct ArrayOperands {
   Transfers transfers;
 };
 
+// Only these lanes take their values from the source.
+void CopyLanes(LaneMask lanes, const Lanes& source, Lanes& target) {
+  for (int lane = 0; lane < kLaneCount; ++lane) {
+    const uint32_t mask = 0 - (lanes >> lane & 1);
+    target.words[lane] = (source.words[lane] & mask) | (target.words[lane] & ~mask);
+  }
+}
+
 // A texture or sampler register, for some lanes perhaps another than for the rest.
 struct BindingOperand {
   BindingOperand(const uint16_t* code, std::byte* file)
       : range(code[0]),
         register_index(LongWord(code + 1)),
-        indices(code[3] ? &LanesAt(file, code[3]) : nullptr) {}
+        indices(LanesAt(file, code[3] & ~kVarying)),
+        has_index(code[3]),
+        is_varying(code[3] & kVarying) {}
 
   uint32_t Register(int lane) const {
-    return register_index + (indices ? indices->words[lane] : 0);
+    return register_index + (has_index ? indices.words[lane] : 0);
+  }
+  // The lanes that name the same register.
+  LaneMask Alike(LaneMask lanes, uint32_t wanted) const {
+    if (!is_varying) return lanes;
+    LaneMask alike = 0;
+    ForEachLane(lanes, [&](int lane) { alike |= (Register(lane) == wanted) << lane; });
+    return alike;
   }
 
   uint32_t range;
   uint32_t register_index;
-  const Lanes* indices;
+  const Lanes& indices;
+  bool has_index;
+  bool is_varying;
 };
 
-template <typename Access>
+bool Contains(const ResourceRange& range, uint32_t register_index) {
+  return register_index >= range.first && register_index <= range.last;
+}
+
+// Calls the function once for each texture and sampler that the lanes name; the texture is null
+// where the shader's ranges have none.
+template <typename Function>
 void AccessTexture(const uint16_t* code, std::byte* file, Execution& execution, LaneMask lanes,
-                   Access access_texture) {
-  const BindingOperand texture_operand(code + 2, file);
-  const BindingOperand sampler_operand(code + 6, file);
+                   bool needs_sampler, Function function) {
+  const BindingOperand textures(code + 2, file);
+  const BindingOperand samplers(code + 6, file);
   const Transfers transfers(code + 24);
   std::array<Lanes, 4> texels;
   TextureAccess access;
@@ -110,46 +135,41 @@ void AccessTexture(const uint16_t* code, std::byte* file, Execution& execution, 
   }
   access.texels = &texels;
   const auto& ranges = execution.program->declarations.resources;
-  const auto contains = [](const ResourceRange& range, uint32_t register_index) {
-    return register_index >= range.first && register_index <= range.last;
-  };
+  Resources& resources = *execution.resources;
   while (lanes) {
     const int first = std::countr_zero(lanes);
-    const uint32_t texture_register = texture_operand.Register(first);
-    const uint32_t sampler_register = sampler_operand.Register(first);
-    access.lanes = 0;
-    ForEachLane(lanes, [&](int lane) {
-      if (texture_operand.Register(lane) == texture_register &&
-          sampler_operand.Register(lane) == sampler_register) {
-        access.lanes |= 1u << lane;
-      }
-    });
+    const uint32_t texture_register = textures.Register(first);
+    const uint32_t sampler_register = samplers.Register(first);
+    access.lanes = samplers.Alike(textures.Alike(lanes, texture_register), sampler_register);
     lanes &= ~access.lanes;
-    const ResourceRange& range = ranges[texture_operand.range];
-    Texture* texture = contains(range, texture_register)
-                           ? execution.resources->FindTexture(range, texture_register)
-                           : nullptr;
-    access_texture(texture, sampler_operand.range, sampler_register, transfers, access);
+    Texture* texture = nullptr;
+    const Sampler* sampler = nullptr;
+    const ResourceRange& texture_range = ranges[textures.range];
+    const ResourceRange& sampler_range = ranges[samplers.range];
+    if (Contains(texture_range, texture_register) &&
+        (!needs_sampler || Contains(sampler_range, sampler_register))) {
+      texture = resources.FindTexture(texture_range, texture_register);
+      if (needs_sampler) sampler = resources.FindSampler(sampler_range, sampler_register);
+    }
+    function(texture, sampler, transfers, access);
   }
 }
 
-template <typename Sample>
-void LoadFromTexture(const uint16_t* code, std::byte* file, Execution& execution, Sample sample) {
-  AccessTexture(code, file, execution, execution.running,
-                [&](Texture* texture, uint32_t sampler_range, uint32_t sampler_register,
-                    const Transfers& transfers, const TextureAccess& access) {
+template <typename Read>
+void ReadTexture(const uint16_t* code, std::byte* file, Execution& execution, bool needs_sampler,
+                 Read read) {
+  AccessTexture(code, file, execution, execution.running, needs_sampler,
+                [&](const Texture* texture, const Sampler* sampler, const Transfers& transfers,
+                    const TextureAccess& access) {
                   std::array<Lanes, 4>& texels = *access.texels;
                   if (texture) {
-                    const auto& ranges = execution.program->declarations.resources;
-                    sample(*texture, ranges[sampler_range], sampler_register, access);
+                    read(*texture, sampler, access);
                   } else {
                     std::memset(texels.data(), 0, sizeof(texels));
                   }
                   for (int i = 0; i < transfers.count; ++i) {
-                    Lanes& target = LanesAt(file, transfers.Place(i));
-                    const Lanes& source = texels[transfers.Component(i)];
-                    ForEachLane(access.lanes,
-                                [&](int lane) { target.words[lane] = source.words[lane]; });
+                    CopyLanes(access.lanes, texels[transfers.Component(i)],
+                              LanesAt(file, transfers.Place(i)));
                   }
                 });
 }
@@ -245,39 +265,36 @@ void AtomicOr(const uint16_t* code, std::byte* file, Execution& execution) {
 }
 
 void LoadTexel(const uint16_t* code, std::byte* file, Execution& execution) {
-  LoadFromTexture(code, file, execution,
-                  [](const Texture& texture, const ResourceRange&, uint32_t,
-                     const TextureAccess& access) { texture.Load(access); });
+  ReadTexture(code, file, execution, false,
+              [](const Texture& texture, const Sampler*, const TextureAccess& access) {
+                texture.Load(access);
+              });
 }
 
 void SampleLevel(const uint16_t* code, std::byte* file, Execution& execution) {
-  LoadFromTexture(code, file, execution,
-                  [&](const Texture& texture, const ResourceRange& range, uint32_t sampler,
-                      const TextureAccess& access) {
-                    texture.SampleLevel(execution.resources->FindSampler(range, sampler), access);
-                  });
+  ReadTexture(code, file, execution, true,
+              [](const Texture& texture, const Sampler* sampler, const TextureAccess& access) {
+                texture.SampleLevel(sampler, access);
+              });
 }
 
 void SampleGradient(const uint16_t* code, std::byte* file, Execution& execution) {
-  LoadFromTexture(code, file, execution,
-                  [&](const Texture& texture, const ResourceRange& range, uint32_t sampler,
-                      const TextureAccess& access) {
-                    texture.SampleGradient(execution.resources->FindSampler(range, sampler),
-                                           access);
-                  });
+  ReadTexture(code, file, execution, true,
+              [](const Texture& texture, const Sampler* sampler, const TextureAccess& access) {
+                texture.SampleGradient(sampler, access);
+              });
 }
 
 void QueryLevel(const uint16_t* code, std::byte* file, Execution& execution) {
-  LoadFromTexture(code, file, execution,
-                  [&](const Texture& texture, const ResourceRange& range, uint32_t sampler,
-                      const TextureAccess& access) {
-                    texture.QueryLevel(execution.resources->FindSampler(range, sampler), access);
-                  });
+  ReadTexture(code, file, execution, true,
+              [](const Texture& texture, const Sampler* sampler, const TextureAccess& access) {
+                texture.QueryLevel(sampler, access);
+              });
 }
 
 void StoreTexel(const uint16_t* code, std::byte* file, Execution& execution) {
-  AccessTexture(code, file, execution, execution.running & execution.writing,
-                [&](Texture* texture, uint32_t, uint32_t, const Transfers& transfers,
+  AccessTexture(code, file, execution, execution.running & execution.writing, false,
+                [&](Texture* texture, const Sampler*, const Transfers& transfers,
                     const TextureAccess& access) {
                   if (!texture) return;
                   for (int i = 0; i < transfers.count; ++i) {

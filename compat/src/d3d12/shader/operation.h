@@ -202,6 +202,9 @@ constexpr uint16_t PlaceWord(uint32_t place) {
   return static_cast<uint16_t>(place * kPlaceScale);
 }
 
+// In the place of an index: the index differs from lane to lane.
+inline constexpr uint16_t kVarying = 1;
+
 inline constexpr uint16_t kAbsolute = 1;
 inline constexpr uint16_t kNegate = 2;
 

@@ -134,6 +134,8 @@ class Reader {
     tokens_ = tokens_.first(length);
     code_.type = static_cast<dxbc::ProgramType>(tokens_[0] >> 16);
     position_ = 2;
+    // Few instructions are shorter.
+    code_.instructions.reserve(tokens_.size() / 5);
     while (good_ && position_ < tokens_.size()) ReadOne();
     return good_;
   }
