@@ -27,6 +27,9 @@ ProgramBuilder::Places ProgramBuilder::ReadUnmodified(const Operand& operand, ui
     case OperandType::kIndexableTemp:
       return ReadIndexed(operand, mask);
     default: {
+      if (operand.index_count == 2 && operand.indices[0].is_relative) {
+        return ReadVertex(operand, mask);
+      }
       const Place first = FindRegister(operand);
       for (int i = 0; i < 4; ++i) {
         if (mask >> i & 1) places[i] = ReadPlace(PlaceWord(first + operand.swizzle[i]));
@@ -89,20 +92,43 @@ ProgramBuilder::Places ProgramBuilder::ReadIndexed(const Operand& operand, uint8
   }
   const auto& [first, array] = found->second;
   const Index& element = operand.indices[1];
-  Places places{};
-  if (!element.is_relative) {
-    for (int i = 0; i < 4; ++i) {
-      places[i] = element.immediate < array->element_count
-                      ? PlaceWord(first + element.immediate * 4 + operand.swizzle[i])
-                      : ImmediatePlace(0);
-    }
-    return places;
+  if (element.is_relative) {
+    return ReadElement(operand, mask, first, array->element_count, element);
   }
+  Places places{};
+  for (int i = 0; i < 4; ++i) {
+    places[i] = element.immediate < array->element_count
+                    ? PlaceWord(first + element.immediate * 4 + operand.swizzle[i])
+                    : ImmediatePlace(0);
+  }
+  return places;
+}
+
+// An input of a vertex or control point that is only known at run time. The vertices' places follow
+// each other.
+ProgramBuilder::Places ProgramBuilder::ReadVertex(const Operand& operand, uint8_t mask) {
+  for (const RegisterDeclaration& declaration : source_.inputs) {
+    if (declaration.type != operand.type || declaration.vertex_count == 0 ||
+        operand.indices[1].is_relative ||
+        declaration.register_index != operand.indices[1].immediate) {
+      continue;
+    }
+    const Place first = program_.FindInput(declaration.type, declaration.register_index, 0, 0);
+    return ReadElement(operand, mask, first, declaration.vertex_count, operand.indices[0]);
+  }
+  Fail("a register that is not declared");
+  return {};
+}
+
+ProgramBuilder::Places ProgramBuilder::ReadElement(const Operand& operand, uint8_t mask,
+                                                   uint32_t first, uint32_t element_count,
+                                                   const Index& index) {
+  Places places{};
   const size_t start = StartMemory(Operation::kLoadIndexed);
   Word(first);
-  Word(array->element_count);
-  Word(IndexPlace(element));
-  LongWord(element.immediate);
+  Word(element_count);
+  Word(IndexPlace(index));
+  LongWord(index.immediate);
   Word(std::popcount(mask));
   for (int i = 0; i < 4; ++i) {
     if (!(mask >> i & 1)) continue;

@@ -106,7 +106,7 @@ TEST(Container, SaysWhatIsWrong) {
       {__LINE__, changed(31, 1), "more chunks"},
       {__LINE__, changed(44, 'X'), "without code"},
       {__LINE__, changed(52, 0x50), "not shader model 5.1"},
-      {__LINE__, changed(54, 3), "unsupported type"},
+      {__LINE__, changed(54, 6), "unsupported type"},
       {__LINE__, code_of([](TestShader& s) { s.AddWords({0x010000FB}); }), "opcode 251"},
       {__LINE__, code_of([](TestShader& s) { s.AddWords({0x00000000}); }), "sound length"},
       {__LINE__, code_of([](TestShader& s) { s.AddWords({0x01000000}); }), "longer than"},
@@ -133,6 +133,17 @@ TEST(Container, SaysWhatIsWrong) {
     EXPECT_FALSE(DecodeProgram(row.container, error)) << "line " << row.line;
     EXPECT_THAT(error, HasSubstr(row.error)) << "line " << row.line;
   }
+}
+
+TEST(Container, EqualShadersShareAProgram) {
+  const auto container = Specimen().Container();
+  std::string error;
+  const auto program = ShareProgram(container, error);
+  ASSERT_TRUE(program) << error;
+  EXPECT_EQ(program, ShareProgram(std::vector(container), error));
+  auto damaged = container;
+  damaged[5] ^= 1;
+  EXPECT_FALSE(ShareProgram(damaged, error));
 }
 
 // Whatever is left of a damaged shader ends, and touches no memory but its own.

@@ -3,6 +3,8 @@
 #include "program_builder.h"
 
 #include <algorithm>
+#include <cstring>
+#include <mutex>
 
 namespace compat::shader {
 namespace {
@@ -80,11 +82,44 @@ std::shared_ptr<const Program> DecodeProgram(std::span<const uint8_t> container,
   if (!ReadContainer(container, chunks, error) || !ReadShaderCode(chunks.code, code, error)) {
     return nullptr;
   }
-  auto program = std::make_shared<Program>();
-  if (!ProgramBuilder(code, *program, error).Build()) return nullptr;
-  program->inputs = std::move(chunks.inputs);
-  program->outputs = std::move(chunks.outputs);
-  program->patch_constants = std::move(chunks.patch_constants);
+  const auto build = [&](const ShaderCode& part) {
+    auto program = std::make_shared<Program>();
+    program->inputs = chunks.inputs;
+    program->outputs = chunks.outputs;
+    program->patch_constants = chunks.patch_constants;
+    return ProgramBuilder(part, *program, error).Build() ? program : nullptr;
+  };
+  std::vector<std::shared_ptr<const Program>> phases;
+  for (const ShaderCode& phase : code.phases) {
+    auto program = build(phase);
+    if (!program) return nullptr;
+    if (phase.phase != dxbc::Opcode::kHsControlPointPhase)
+      program->outputs = chunks.patch_constants;
+    phases.push_back(std::move(program));
+  }
+  auto program = build(code);
+  if (program) program->phases = std::move(phases);
+  return program;
+}
+
+std::shared_ptr<const Program> ShareProgram(std::span<const uint8_t> container,
+                                            std::string& error) {
+  static std::mutex mutex;
+  static std::map<std::array<uint32_t, 4>, std::weak_ptr<const Program>> programs;
+  if (container.size() < dxbc::kChecksumStart) return DecodeProgram(container, error);
+  std::array<uint32_t, 4> checksum;
+  std::memcpy(checksum.data(), container.data() + 4, sizeof(checksum));
+  if (checksum != ContainerChecksum(container)) return DecodeProgram(container, error);
+  {
+    const std::lock_guard lock(mutex);
+    if (const auto found = programs.find(checksum); found != programs.end()) {
+      if (auto program = found->second.lock()) return program;
+    }
+  }
+  auto program = DecodeProgram(container, error);
+  const std::lock_guard lock(mutex);
+  std::erase_if(programs, [](const auto& entry) { return entry.second.expired(); });
+  if (program) programs[checksum] = program;
   return program;
 }
 

@@ -83,6 +83,10 @@ struct Program {
   std::vector<SignatureElement> patch_constants;
   ShaderCode declarations;  // Without instructions.
 
+  // A hull shader has no code itself; each phase runs like a shader of its own. For those of the
+  // constants the outputs are the patch constants.
+  std::vector<std::shared_ptr<const Program>> phases;
+
   // What only depends on constants is worked out when the program is bound.
   std::vector<uint16_t> uniform_code;
   std::vector<uint16_t> code;
@@ -108,5 +112,9 @@ struct Program {
 // shaders never do.
 std::shared_ptr<const Program> DecodeProgram(std::span<const uint8_t> container,
                                              std::string& error);
+
+// The same, but pipelines with equal shaders share one program for as long as any of them lives.
+// From any thread.
+std::shared_ptr<const Program> ShareProgram(std::span<const uint8_t> container, std::string& error);
 
 }  // namespace compat::shader

@@ -38,6 +38,7 @@ bool ProgramBuilder::Supported() {
     case dxbc::ProgramType::kPixel:
     case dxbc::ProgramType::kVertex:
     case dxbc::ProgramType::kGeometry:
+    case dxbc::ProgramType::kHull:
     case dxbc::ProgramType::kDomain:
     case dxbc::ProgramType::kCompute:
       return true;
@@ -66,8 +67,8 @@ bool ProgramBuilder::Build() {
   Word(OperationWord(Operation::kEnd));
   program_.uniform_code.push_back(OperationWord(Operation::kEnd));
   program_.declarations = source_;
-  program_.declarations.instructions.clear();
-  program_.declarations.instructions.shrink_to_fit();
+  program_.declarations.instructions = {};
+  program_.declarations.phases = {};
   program_.code.shrink_to_fit();
   return true;
 }

@@ -87,6 +87,9 @@ class ProgramBuilder {
   Places ReadUnmodified(const Operand& operand, uint8_t mask);
   Places ReadConstants(const Operand& operand, uint8_t mask);
   Places ReadIndexed(const Operand& operand, uint8_t mask);
+  Places ReadVertex(const Operand& operand, uint8_t mask);
+  Places ReadElement(const Operand& operand, uint8_t mask, uint32_t first, uint32_t element_count,
+                     const Index& index);
   Places Modify(const Operand& operand, uint8_t mask, const Places& places, Kind kind);
   bool Constant(const Operand& operand, int component, uint32_t& value) const;
   Destination Write(const Operand& operand);

@@ -123,7 +123,7 @@ constexpr uint32_t kShaderModel = 0x51;
 class Reader {
  public:
   Reader(std::span<const uint32_t> tokens, ShaderCode& code, std::string& error)
-      : tokens_(tokens), code_(code), error_(error) {}
+      : tokens_(tokens), shader_(code), code_(&code), error_(error) {}
 
   bool Read() {
     if (tokens_.size() < 2 || (tokens_[0] & 0xFFFF) != kShaderModel) {
@@ -132,10 +132,10 @@ class Reader {
     const uint32_t length = tokens_[1];
     if (length < 2 || length > tokens_.size()) return Fail("a code length outside the chunk");
     tokens_ = tokens_.first(length);
-    code_.type = static_cast<dxbc::ProgramType>(tokens_[0] >> 16);
+    code_->type = static_cast<dxbc::ProgramType>(tokens_[0] >> 16);
     position_ = 2;
     // Few instructions are shorter.
-    code_.instructions.reserve(tokens_.size() / 5);
+    code_->instructions.reserve(tokens_.size() / 5);
     while (good_ && position_ < tokens_.size()) ReadOne();
     return good_;
   }
@@ -181,7 +181,7 @@ class Reader {
     }
     if (token >> dxbc::kControlShift == kImmediateConstantBuffer) {
       const auto words = tokens_.subspan(position_ + 2, length - 2);
-      code_.immediate_constants.assign(words.begin(), words.end());
+      code_->immediate_constants.assign(words.begin(), words.end());
     }
     position_ += length;
   }
@@ -292,7 +292,7 @@ class Reader {
     if (has_return_type) range.return_type = static_cast<dxbc::ReturnType>(Next() & 0xF);
     range.space = Next();
     if (range.last < range.first) Fail("a range that ends before it starts");
-    code_.resources.push_back(range);
+    code_->resources.push_back(range);
   }
 
   void ReadRegister(std::vector<RegisterDeclaration>& registers, uint32_t token, bool has_name) {
@@ -331,22 +331,22 @@ class Reader {
         return true;
       case Opcode::kDclInput:
       case Opcode::kDclInputPs:
-        ReadRegister(code_.inputs, token, false);
+        ReadRegister(code_->inputs, token, false);
         return true;
       case Opcode::kDclInputSgv:
       case Opcode::kDclInputSiv:
       case Opcode::kDclInputPsSgv:
       case Opcode::kDclInputPsSiv:
-        ReadRegister(code_.inputs, token, true);
+        ReadRegister(code_->inputs, token, true);
         return true;
       case Opcode::kDclOutput:
-        ReadRegister(code_.outputs, 0, false);
+        ReadRegister(code_->outputs, 0, false);
         return true;
       case Opcode::kDclOutputSiv:
-        ReadRegister(code_.outputs, 0, true);
+        ReadRegister(code_->outputs, 0, true);
         return true;
       case Opcode::kDclTemps:
-        code_.temp_count = Next();
+        code_->temp_count = Next();
         return true;
       case Opcode::kDclIndexableTemp: {
         IndexableTemp array;
@@ -354,32 +354,61 @@ class Reader {
         array.element_count = Next();
         array.component_count = Next();
         if (array.component_count < 1 || array.component_count > 4) Fail("an unsound array");
-        code_.indexable_temps.push_back(array);
+        code_->indexable_temps.push_back(array);
         return true;
       }
       case Opcode::kDclThreadGroup:
-        for (uint32_t& size : code_.thread_group_size) size = Next();
+        for (uint32_t& size : code_->thread_group_size) size = Next();
         return true;
       case Opcode::kDclGlobalFlags:
-        code_.force_early_depth_stencil = token & dxbc::kGlobalFlagForceEarlyDepthStencil;
+        code_->force_early_depth_stencil = token & dxbc::kGlobalFlagForceEarlyDepthStencil;
         return true;
       case Opcode::kDclGsInputPrimitive:
-        code_.input_primitive = static_cast<dxbc::GsInputPrimitive>(control & 0x3F);
+        code_->input_primitive = static_cast<dxbc::GsInputPrimitive>(control & 0x3F);
         return true;
       case Opcode::kDclGsOutputPrimitiveTopology:
-        code_.output_topology = static_cast<dxbc::PrimitiveTopology>(control & 0x7F);
+        code_->output_topology = static_cast<dxbc::PrimitiveTopology>(control & 0x7F);
         return true;
       case Opcode::kDclMaxOutputVertexCount:
-        code_.max_output_vertices = Next();
+        code_->max_output_vertices = Next();
         return true;
       case Opcode::kDclStream:
         ReadDeclaredOperand(1);
         return true;
       case Opcode::kDclInputControlPointCount:
-        code_.control_point_count = control & 0x3F;
+        code_->control_point_count = control & 0x3F;
+        return true;
+      case Opcode::kHsDecls:
+        return true;
+      case Opcode::kHsControlPointPhase:
+      case Opcode::kHsForkPhase:
+      case Opcode::kHsJoinPhase: {
+        ShaderCode phase;
+        phase.type = shader_.type;
+        phase.phase = opcode;
+        phase.resources = shader_.resources;
+        phase.immediate_constants = shader_.immediate_constants;
+        code_ = &shader_.phases.emplace_back(std::move(phase));
+        return true;
+      }
+      case Opcode::kDclHsForkPhaseInstanceCount:
+      case Opcode::kDclHsJoinPhaseInstanceCount:
+        code_->instance_count = Next();
+        return true;
+      case Opcode::kDclHsMaxTessFactor:
+        Next();
+        return true;
+      case Opcode::kDclOutputControlPointCount:
+        code_->output_control_point_count = control & 0x3F;
+        return true;
+      case Opcode::kDclTessPartitioning:
+        code_->partitioning = static_cast<dxbc::TessPartitioning>(control & 7);
+        return true;
+      case Opcode::kDclTessOutputPrimitive:
+        code_->output_primitive = static_cast<dxbc::TessOutputPrimitive>(control & 7);
         return true;
       case Opcode::kDclTessDomain:
-        code_.domain = static_cast<dxbc::TessDomain>(control & 3);
+        code_->domain = static_cast<dxbc::TessDomain>(control & 3);
         return true;
       default:
         return false;
@@ -413,11 +442,12 @@ class Reader {
     for (int i = 0; i < instruction.operand_count && good_; ++i) {
       ReadOperand(instruction.operands[i]);
     }
-    if (good_) code_.instructions.push_back(instruction);
+    if (good_) code_->instructions.push_back(instruction);
   }
 
   std::span<const uint32_t> tokens_;
-  ShaderCode& code_;
+  ShaderCode& shader_;
+  ShaderCode* code_;  // The shader or, in a hull shader, its current phase.
   std::string& error_;
   size_t position_ = 0;
   size_t end_ = 0;

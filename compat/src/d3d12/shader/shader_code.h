@@ -89,6 +89,15 @@ struct ShaderCode {
   uint32_t control_point_count = 0;
   dxbc::TessDomain domain{};
   std::vector<Instruction> instructions;
+
+  // Hull shaders are shaders in a row over the same patch: one for its control points, which they
+  // may leave out, then those for its constants. Each has declarations of its own.
+  uint32_t output_control_point_count = 0;
+  dxbc::TessPartitioning partitioning{};
+  dxbc::TessOutputPrimitive output_primitive{};
+  dxbc::Opcode phase{};
+  uint32_t instance_count = 1;  // Of a phase for constants: how often it runs.
+  std::vector<ShaderCode> phases;
 };
 
 // False, with the reason in `error`, for tokens that make no sense or that the system never writes.

@@ -261,6 +261,67 @@ TEST(Geometry, EmitsVerticesInStrips) {
   }
 }
 
+// Three control points passed on in reverse order, and a constant made of them in two instances.
+TEST(Tessellation, HullShadersRunInPhases) {
+  const auto point = [](OperandType type, TestIndex vertex, std::string_view components) {
+    return MakeOperand(type, {vertex, {0}}, components);
+  };
+  const TestOperand number = MakeOperand(OperandType::kOutputControlPointId, {}, "x");
+  const TestOperand instance = MakeOperand(OperandType::kInputForkInstanceId, {}, "x");
+  TestShader shader(dxbc::ProgramType::kHull);
+  shader.DeclarePlain(Opcode::kHsDecls, 0)
+      .DeclarePlain(Opcode::kDclInputControlPointCount, 3)
+      .DeclarePlain(Opcode::kDclOutputControlPointCount, 3)
+      .DeclarePlain(Opcode::kDclTessDomain, 2)
+      .DeclarePlain(Opcode::kDclTessPartitioning, 1)
+      .DeclarePlain(Opcode::kDclTessOutputPrimitive, 3)
+      .DeclarePlain(Opcode::kHsControlPointPhase, 0)
+      .Declare(Opcode::kDclInput, 0, point(OperandType::kInput, {3}, "x"))
+      .Declare(Opcode::kDclInput, 0, number)
+      .Output(0)
+      .Temps(1)
+      .Add(Opcode::kIAdd, {Temp(0, "x"), Value(2u), -number})
+      .Add(Opcode::kMov, {Out(0), point(OperandType::kInput, {0, 0, 0}, "x")})
+      .Add(Opcode::kRet)
+      .DeclarePlain(Opcode::kHsForkPhase, 0)
+      .DeclarePlain(Opcode::kDclHsForkPhaseInstanceCount, 0, {2})
+      .Declare(Opcode::kDclInput, 0, point(OperandType::kInputControlPoint, {3}, "x"))
+      .Declare(Opcode::kDclInput, 0, instance)
+      .Output(1)
+      .Add(Opcode::kIAdd, {Out(1, "x"), point(OperandType::kInputControlPoint, {2}, "x"), instance})
+      .Add(Opcode::kRet);
+  std::string error;
+  const auto program = DecodeProgram(shader.Container(), error);
+  ASSERT_TRUE(program) << error;
+  EXPECT_EQ(3u, program->declarations.output_control_point_count);
+  EXPECT_EQ(dxbc::TessDomain::kTriangle, program->declarations.domain);
+  ASSERT_EQ(2u, program->phases.size());
+  EXPECT_EQ(2u, program->phases[1]->declarations.instance_count);
+
+  // Lanes are patches.
+  TestResources resources;
+  Executor executor;
+  for (uint32_t i = 0; i < 3; ++i) {
+    const Program& points = *program->phases[0];
+    executor.Bind(program->phases[0], resources);
+    for (uint32_t lane = 0; lane < 2; ++lane) {
+      for (uint32_t vertex = 0; vertex < 3; ++vertex) {
+        executor.lanes(points.FindInput(OperandType::kInput, 0, 0, vertex)).words[lane] =
+            lane * 10 + vertex;
+      }
+      executor.lanes(points.FindInput(OperandType::kOutputControlPointId, 0, 0)).words[lane] = i;
+    }
+    executor.Run(3, 3);
+    EXPECT_EQ(12 - i, executor.lanes(points.FindOutput(OperandType::kOutput, 0, 0)).words[1]);
+  }
+  const Program& constants = *program->phases[1];
+  executor.Bind(program->phases[1], resources);
+  executor.lanes(constants.FindInput(OperandType::kInputControlPoint, 0, 0, 2)).words[0] = 40;
+  executor.lanes(constants.FindInput(OperandType::kInputForkInstanceId, 0, 0)).words[0] = 1;
+  executor.Run(1, 1);
+  EXPECT_EQ(41u, executor.lanes(constants.FindOutput(OperandType::kOutput, 1, 0)).words[0]);
+}
+
 // Answers with what it was asked for.
 class EchoTexture : public Texture {
  public:
