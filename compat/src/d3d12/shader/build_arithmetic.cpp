@@ -115,8 +115,9 @@ void ProgramBuilder::BuildArithmetic(const Instruction& instruction) {
     default:
       break;
   }
-  if (BuildGuardedProduct(instruction) || BuildLimit(instruction) || BuildDifference(instruction) ||
-      BuildShift(instruction) || BuildExtract(instruction) || BuildInsert(instruction)) {
+  if (BuildTest(instruction) || BuildGuardedProduct(instruction) || BuildLimit(instruction) ||
+      BuildDifference(instruction) || BuildShift(instruction) || BuildExtract(instruction) ||
+      BuildInsert(instruction)) {
     return;
   }
   for (const SimpleRow& row : kFloatRows) {

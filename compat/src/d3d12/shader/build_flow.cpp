@@ -5,6 +5,8 @@
 #include "program_builder.h"
 
 #include <algorithm>
+#include <bit>
+#include <utility>
 
 namespace compat::shader {
 
@@ -52,18 +54,24 @@ ProgramBuilder::Block* ProgramBuilder::Innermost(bool loops_only) {
 }
 
 void ProgramBuilder::BuildIf(const Instruction& instruction) {
-  const uint16_t condition = Read(instruction.operands[0], 1, Kind::kFloat)[0];
+  const Test test = std::exchange(test_, {});
+  const uint16_t condition =
+      test.is_set ? test.value : Read(instruction.operands[0], 1, Kind::kFloat)[0];
   Open(Block::Kind::kIf);
   if (!good_) return;
   Block& block = blocks_.back();
-  block.is_uniform = IsUniform(condition);
+  block.is_uniform = !test.is_set && IsUniform(condition);
   if (block.is_uniform) {
     Word(OperationWord(instruction.test_nonzero ? Operation::kJumpIfUniformZero
                                                 : Operation::kJumpIfUniformNonZero));
     Word(condition);
   } else {
-    Word(OperationWord(instruction.test_nonzero ? Operation::kIfNonZero : Operation::kIfZero));
+    Word(OperationWord(test.is_set
+                           ? instruction.test_nonzero ? Operation::kIfAnyBit : Operation::kIfNoBit
+                       : instruction.test_nonzero ? Operation::kIfNonZero
+                                                  : Operation::kIfZero));
     Word(condition);
+    if (test.is_set) Word(test.mask);
     Word(block.level);
   }
   block.otherwise.push_back(program_.code.size());
@@ -78,6 +86,28 @@ void ProgramBuilder::LeaveUniformBranch() {
   meetings.clear();
 }
 
+// Most conditions are some bits of a value. When nothing else reads them, the if tests them itself.
+bool ProgramBuilder::BuildTest(const Instruction& instruction) {
+  const Operand& result = instruction.operands[0];
+  if (instruction.opcode != Opcode::kAnd || result.type != dxbc::OperandType::kTemp ||
+      std::popcount(result.mask) != 1 || instruction_index_ + 1 >= source_.instructions.size()) {
+    return false;
+  }
+  const Instruction& next = source_.instructions[instruction_index_ + 1];
+  const Operand& condition = next.operands[0];
+  if (next.opcode != Opcode::kIf || !condition.is_last_use || condition.IsModified() ||
+      condition.type != result.type || condition.indices[0] != result.indices[0] ||
+      condition.swizzle[0] != std::countr_zero(result.mask)) {
+    return false;
+  }
+  const int component = std::countr_zero(result.mask);
+  const uint16_t value = Read(instruction.operands[1], result.mask, Kind::kInteger)[component];
+  const uint16_t mask = Read(instruction.operands[2], result.mask, Kind::kInteger)[component];
+  if (IsUniform(value) && IsUniform(mask)) return false;
+  test_ = {true, value, mask};
+  return true;
+}
+
 void ProgramBuilder::BuildElse() {
   Block& block = blocks_.back();
   if (block.kind != Block::Kind::kIf) {
@@ -85,7 +115,6 @@ void ProgramBuilder::BuildElse() {
     return;
   }
   Settle(block.first_instruction, block.last_instruction);
-  ForgetWritten();
   if (block.is_uniform) {
     LeaveUniformBranch();
     Word(OperationWord(Operation::kJump));
@@ -113,7 +142,6 @@ void ProgramBuilder::BuildEnd(const Instruction& instruction) {
   }
   Block block = open;
   Settle(block.first_instruction, block.last_instruction);
-  ForgetWritten();
   if (block.is_uniform) {
     LeaveUniformBranch();
     blocks_.pop_back();
@@ -179,7 +207,6 @@ void ProgramBuilder::BuildLabel(const Instruction& instruction) {
       return;
     }
     Settle(block.first_instruction, block.last_instruction);
-    ForgetWritten();
     Meet();
     Word(OperationWord(Operation::kCase));
     Word(block.level);

@@ -32,7 +32,7 @@ ProgramBuilder::Places ProgramBuilder::ReadUnmodified(const Operand& operand, ui
       }
       const Place first = FindRegister(operand);
       for (int i = 0; i < 4; ++i) {
-        if (mask >> i & 1) places[i] = ReadPlace(PlaceWord(first + operand.swizzle[i]));
+        if (mask >> i & 1) places[i] = Resolve(PlaceWord(first + operand.swizzle[i]));
       }
       return places;
     }

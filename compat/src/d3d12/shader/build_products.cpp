@@ -53,8 +53,9 @@ bool ProgramBuilder::BuildGuardedProduct(const Instruction& multiply) {
   if (product.type != OperandType::kTemp || zeros.type != OperandType::kTemp ||
       !IsRegister(choice.operands[0], product) || !IsRegister(test.operands[0], zeros) ||
       !IsRegister(test.operands[1], zeros) || !IsRegister(choice.operands[1], zeros) ||
-      !IsRegister(choice.operands[3], product) || test.operands[1].IsModified() ||
-      choice.operands[1].IsModified() || choice.operands[3].IsModified()) {
+      !IsRegister(choice.operands[3], product) || !choice.operands[1].is_last_use ||
+      test.operands[1].IsModified() || choice.operands[1].IsModified() ||
+      choice.operands[3].IsModified()) {
     return false;
   }
   // Either the same components of two registers, or one component each.
@@ -81,31 +82,10 @@ bool ProgramBuilder::BuildGuardedProduct(const Instruction& multiply) {
     }
   }
 
-  const Places a = Resolve(ReadUnmodified(multiply.operands[1], product.mask), product.mask);
-  const Places b = Resolve(ReadUnmodified(multiply.operands[2], product.mask), product.mask);
-  bool is_uniform = false;
-  for (int i = 0; i < 4; ++i) {
-    is_uniform = is_uniform || (product.mask >> i & 1 && IsUniform(a[i]) && IsUniform(b[i]));
-  }
-  if (is_uniform) return false;  // Better worked out beforehand.
-
-  int modifiers = 0;
-  for (int i = 0; i < 2; ++i) {
-    const Operand& factor = multiply.operands[1 + i];
-    modifiers |= (factor.absolute * kAbsolute | factor.negate * kNegate) << (2 * i);
-  }
-  const Destination products = Write(product);
-  const Destination masks = Write(zeros);
-  Word(OperationWord(modifiers ? Operation::kGuardedMultiplyModified : Operation::kGuardedMultiply,
-                     std::popcount(product.mask)));
-  if (modifiers) Word(modifiers);
-  for (int i = 0; i < 4; ++i) {
-    if (!(product.mask >> i & 1)) continue;
-    Word(WrittenPlace(products.places[i]));
-    Word(WrittenPlace(masks.places[is_single ? std::countr_zero(zeros.mask) : i]));
-    Word(a[i]);
-    Word(b[i]);
-  }
+  Instruction instruction = multiply;
+  instruction.operands[0] = choice.operands[0];
+  BuildSimple(instruction, Operation::kGuardedMultiply, Operation::kGuardedMultiplyModified,
+              Kind::kFloat);
   instruction_index_ += 3;
   return true;
 }

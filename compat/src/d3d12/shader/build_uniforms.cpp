@@ -23,10 +23,8 @@ constexpr uint32_t kMaxUniformPlaces = kPlaceLimit / 2;
 void ProgramBuilder::FindWrites() {
   uniform_of_.assign(kPlaceLimit, 0);
   is_uniform_.assign(kPlaceLimit, false);
-  is_observed_.assign(kPlaceLimit, false);
   is_listed_.assign(kPlaceLimit, false);
   is_written_.assign(kPlaceLimit, false);
-  is_cleared_.assign(kPlaceLimit, false);
   writes_.resize(source_.temp_count * 4);
   block_ends_.resize(source_.instructions.size());
   std::vector<uint32_t> open;
@@ -46,7 +44,7 @@ void ProgramBuilder::FindWrites() {
         open.pop_back();
         break;
       default:
-        ObserveNeighbours(instruction);
+        break;
     }
     for (int j = 0; j < GetOpcodeInfo(instruction.opcode).destination_count; ++j) {
       const Operand& operand = instruction.operands[j];
@@ -56,28 +54,6 @@ void ProgramBuilder::FindWrites() {
         if (operand.mask >> component & 1) writes_[number * 4 + component].push_back(i);
       }
     }
-  }
-}
-
-// Derivatives also read the registers of pixels that have left the way, so what they are taken of
-// always stands in its register.
-void ProgramBuilder::ObserveNeighbours(const Instruction& instruction) {
-  switch (instruction.opcode) {
-    case Opcode::kDerivRtxCoarse:
-    case Opcode::kDerivRtxFine:
-    case Opcode::kDerivRtyCoarse:
-    case Opcode::kDerivRtyFine:
-    case Opcode::kLod:
-      break;
-    default:
-      return;
-  }
-  const Operand& operand = instruction.operands[1];
-  const uint32_t number = operand.indices[0].immediate;
-  if (operand.type != OperandType::kTemp || number >= source_.temp_count) return;
-  for (const uint8_t component : operand.swizzle) {
-    is_observed_[first_temp_ + number * 4 + component] = true;
-    is_cleared_[first_temp_ + number * 4 + component] = true;
   }
 }
 
@@ -102,7 +78,8 @@ bool ProgramBuilder::MayStandApart(uint16_t place) const {
   const uint32_t number = place / kPlaceScale;
   const bool is_scratch = number <= kScratchCount;
   const bool is_temp = number >= first_temp_ && number < first_temp_ + source_.temp_count * 4;
-  return (is_scratch || (is_temp && !is_observed_[number])) && HasRoomForUniforms();
+  return (is_scratch || (is_temp && !lifetimes_.IsObserved(number - first_temp_))) &&
+         HasRoomForUniforms();
 }
 
 bool ProgramBuilder::HasRoomForUniforms() const {
@@ -116,10 +93,7 @@ void ProgramBuilder::SetValue(uint16_t place, uint16_t uniform) {
     held_uniforms_.push_back(place);
   }
   uniform_of_[number] = uniform;
-  if (!is_written_[number] && number >= program_.first_output) {
-    is_written_[number] = true;
-    blocks_.back().written.push_back(number);
-  }
+  is_written_[number] = is_written_[number] || (blocks_.size() == 1 && !returns_early_);
 }
 
 uint16_t ProgramBuilder::WrittenPlace(uint16_t place) {
@@ -146,8 +120,8 @@ uint16_t ProgramBuilder::UniformResult(const std::vector<uint16_t>& key) {
   return entry->second;
 }
 
-// Puts uniform values into their registers where instructions in the range write these. For a jump
-// the values stay known: other lanes do not take it.
+// Puts uniform values into their registers where instructions in the range write these, if anybody
+// still reads them. For a jump the values stay known: other lanes do not take it.
 void ProgramBuilder::Settle(uint32_t first, uint32_t last, bool is_jump) {
   size_t kept = 0;
   std::vector<uint16_t> settled;
@@ -164,42 +138,37 @@ void ProgramBuilder::Settle(uint32_t first, uint32_t last, bool is_jump) {
     if (!is_written || is_jump) held_uniforms_[kept++] = place;
   }
   held_uniforms_.resize(kept);
-  for (size_t i = 0; i < settled.size() && !unreachable_; i += 4) {
-    const size_t count = std::min<size_t>(4, settled.size() - i);
+  std::vector<uint16_t> needed;
+  for (const uint16_t place : settled) {
+    const uint32_t component = place / kPlaceScale - first_temp_;
+    if (!unreachable_ && lifetimes_.IsNeeded(instruction_index_, component)) {
+      needed.push_back(place);
+    }
+  }
+  for (size_t i = 0; i < needed.size(); i += 4) {
+    const size_t count = std::min<size_t>(4, needed.size() - i);
     Word(OperationWord(Operation::kMove, static_cast<int>(count)));
     for (size_t j = i; j < i + count; ++j) {
-      Word(settled[j]);
-      Word(Resolve(settled[j]));
+      Word(needed[j]);
+      Word(Resolve(needed[j]));
     }
   }
   if (is_jump) return;
   for (const uint16_t place : settled) uniform_of_[place / kPlaceScale] = 0;
 }
 
-uint16_t ProgramBuilder::ReadPlace(uint16_t place) {
-  const uint32_t number = place / kPlaceScale;
-  if (number >= program_.first_output && !is_written_[number]) is_cleared_[number] = true;
-  return Resolve(place);
-}
-
-// What one branch writes the others need not have written.
-void ProgramBuilder::ForgetWritten() {
-  for (const uint32_t number : blocks_.back().written) is_written_[number] = false;
-  blocks_.back().written.clear();
-}
-
 // Reading a register that was never written gives 0, not what the last pixels left there.
 void ProgramBuilder::ListCleared() {
   const uint32_t end_of_outputs = program_.first_output + program_.output_count;
-  const bool clears_outputs = returns_early_ || source_.type == dxbc::ProgramType::kGeometry;
+  const bool clears_outputs = source_.type == dxbc::ProgramType::kGeometry;
   const uint32_t end_of_temps = first_temp_ + source_.temp_count * 4;
   uint32_t end = end_of_temps;
   for (const IndexableTemp& array : source_.indexable_temps) end += array.element_count * 4;
   for (uint32_t i = program_.first_output; i < end; ++i) {
-    const bool is_output = i < end_of_outputs;
-    if (is_cleared_[i] || i >= end_of_temps || (is_output && (clears_outputs || !is_written_[i]))) {
-      program_.cleared.push_back(static_cast<Place>(i));
-    }
+    const bool is_cleared = i < end_of_outputs ? clears_outputs || !is_written_[i]
+                            : i < end_of_temps ? lifetimes_.IsReadFirst(i - first_temp_)
+                                               : true;
+    if (is_cleared) program_.cleared.push_back(static_cast<Place>(i));
   }
 }
 

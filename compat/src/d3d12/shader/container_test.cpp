@@ -118,9 +118,7 @@ TEST(Container, SaysWhatIsWrong) {
          s.Add(Opcode::kMov, {Temp(1), Temp(0)});
        }),
        "not declared in instruction 0, mov"},
-      {__LINE__, code_of([](TestShader& s) {
-         s.Add(Opcode::kMov, {Temp(0), Constant(1, {0})});
-       }),
+      {__LINE__, code_of([](TestShader& s) { s.Add(Opcode::kDiscard, {Constant(1, {0}, "x")}); }),
        "not declared"},
       {__LINE__, code_of([](TestShader& s) { s.Add(Opcode::kEndIf); }), "end of another block"},
       {__LINE__, code_of([](TestShader& s) { s.Add(Opcode::kLoop); }), "without an end"},

@@ -45,6 +45,11 @@ inline Words MultiplyAdd(Words a, Words b, Words c) {
   return W(F(a) * F(b) + F(c));
 }
 
+inline Words GuardedMultiply(Words a, Words b) {
+  const Words zero{};
+  return W(F(a) * F(b)) & ~(W(F(a) == F(zero)) | W(F(b) == F(zero)));
+}
+
 // A number wins over NaN; of two zeros the greater (+0) or the smaller (-0) does.
 inline Words Max(Words a, Words b) {
   const Words left = Select(IsNan(F(a)), b, a);
@@ -288,6 +293,9 @@ inline Words MultiplyModified(Words a, Words b) {
 inline Words MultiplyAddModified(Words a, Words b, Words c) {
   return MultiplyAdd(a, b, c);
 }
+inline Words GuardedMultiplyModified(Words a, Words b) {
+  return GuardedMultiply(a, b);
+}
 inline Words MinModified(Words a, Words b) {
   return Min(a, b);
 }
@@ -381,39 +389,6 @@ struct Arithmetic<Words (*)(Sources...), kRun> {
     }
   }
 };
-
-template <int kCount, bool kAllLanes, bool kIsModified>
-inline const uint16_t* GuardedMultiply(COMPAT_SHADER_HANDLER) {
-  constexpr int kStride = 4;
-  const uint16_t* operands = code + 1 + kIsModified;
-  Modifiers modifiers[2];
-  if constexpr (kIsModified) {
-    for (int i = 0; i < 2; ++i) modifiers[i] = MakeModifiers(code[1] >> (2 * i));
-  }
-#pragma GCC unroll 4
-  for (int part = 0; part < kParts; ++part) {
-    Words products[kCount];
-    Words zeros[kCount];
-#pragma GCC unroll 4
-    for (int i = 0; i < kCount; ++i) {
-      Words a = At<Words>(file, operands[i * kStride + 2], part);
-      Words b = At<Words>(file, operands[i * kStride + 3], part);
-      if constexpr (kIsModified) {
-        a = modifiers[0].Apply(a);
-        b = modifiers[1].Apply(b);
-      }
-      const Words zero = Broadcast(0u);
-      zeros[i] = operations::Equal(a, zero) | operations::Equal(b, zero);
-      products[i] = operations::Multiply(a, b) & ~zeros[i];
-    }
-#pragma GCC unroll 4
-    for (int i = 0; i < kCount; ++i) {
-      Store<kAllLanes>(file, operands[i * kStride], part, products[i]);
-      Store<kAllLanes>(file, operands[i * kStride + 1], part, zeros[i]);
-    }
-  }
-  COMPAT_SHADER_NEXT(operands + kCount * kStride);
-}
 
 }  // namespace COMPAT_SHADER_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -38,13 +38,17 @@ inline const Handlers* Run(Execution* execution, std::byte* file, LaneMask lanes
   return execution->handlers = execution->sets.some_lanes;
 }
 
-// The lanes in which any bit is set.
-inline LaneMask NonZero(std::byte* file, uint16_t place) {
+// The lanes in which the values have a bit in common.
+inline LaneMask AnyBit(std::byte* file, uint16_t a, uint16_t b) {
   LaneMask zero = 0;
   for (int part = 0; part < kParts; ++part) {
-    zero |= SignBits((Words)(At<Words>(file, place, part) == 0)) << (part * kVectorWidth);
+    const Words bits = At<Words>(file, a, part) & At<Words>(file, b, part);
+    zero |= SignBits((Words)(bits == 0)) << (part * kVectorWidth);
   }
   return zero ^ kAllLanes;
+}
+inline LaneMask NonZero(std::byte* file, uint16_t place) {
+  return AnyBit(file, place, place);
 }
 
 template <bool kWhenNonZero>
@@ -65,27 +69,39 @@ inline const uint16_t* JumpIfUniformNonZero(COMPAT_SHADER_HANDLER) {
   COMPAT_SHADER_NEXT(At<uint32_t>(file, code[1], 0) ? Target(execution, code + 2) : code + 4);
 }
 
-template <bool kWhenNonZero>
-inline const uint16_t* If(COMPAT_SHADER_HANDLER) {
-  const LaneMask lanes = Condition<kWhenNonZero>(execution, file, code[1]);
-  Level& level = execution->levels[code[2]];
+// Goes on behind the operands for these lanes; the others of those that run wait for the else or
+// the end of the block.
+inline const uint16_t* Branch(COMPAT_SHADER_HANDLER, LaneMask lanes) {
+  Level& level = execution->levels[code[0]];
   if (lanes == execution->running) {
     level.aside = 0;
-    COMPAT_SHADER_NEXT(code + 5);
+    COMPAT_SHADER_NEXT(code + 3);
   }
   if (!lanes) {
     level.aside = 0;
-    COMPAT_SHADER_NEXT(Target(execution, code + 3));
+    COMPAT_SHADER_NEXT(Target(execution, code + 1));
   }
   level.aside = execution->running & ~lanes;
   handlers = Run(execution, file, lanes);
-  COMPAT_SHADER_NEXT(code + 5);
+  COMPAT_SHADER_NEXT(code + 3);
 }
+
 inline const uint16_t* IfNonZero(COMPAT_SHADER_HANDLER) {
-  return If<true>(code, file, execution, handlers);
+  const LaneMask lanes = execution->running & NonZero(file, code[1]);
+  return Branch(code + 2, file, execution, handlers, lanes);
 }
 inline const uint16_t* IfZero(COMPAT_SHADER_HANDLER) {
-  return If<false>(code, file, execution, handlers);
+  const LaneMask lanes = execution->running & ~NonZero(file, code[1]);
+  return Branch(code + 2, file, execution, handlers, lanes);
+}
+// The bits that both values have.
+inline const uint16_t* IfAnyBit(COMPAT_SHADER_HANDLER) {
+  const LaneMask lanes = execution->running & AnyBit(file, code[1], code[2]);
+  return Branch(code + 3, file, execution, handlers, lanes);
+}
+inline const uint16_t* IfNoBit(COMPAT_SHADER_HANDLER) {
+  const LaneMask lanes = execution->running & ~AnyBit(file, code[1], code[2]);
+  return Branch(code + 3, file, execution, handlers, lanes);
 }
 
 inline const uint16_t* EndBlock(COMPAT_SHADER_HANDLER) {

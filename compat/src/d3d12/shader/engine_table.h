@@ -27,11 +27,6 @@ constexpr Handlers MakeHandlers() {
   COUNTS(name, Handle, Arithmetic<decltype(&operations::name), &operations::name>)
 #define MODIFIED(name, ...) \
   COUNTS(name, HandleModified, Arithmetic<decltype(&operations::name), &operations::name>)
-#define PRODUCT(name, is_modified)                                        \
-  set(Operation::k##name, 1, GuardedMultiply<1, kAllLanes, is_modified>); \
-  set(Operation::k##name, 2, GuardedMultiply<2, kAllLanes, is_modified>); \
-  set(Operation::k##name, 3, GuardedMultiply<3, kAllLanes, is_modified>); \
-  set(Operation::k##name, 4, GuardedMultiply<4, kAllLanes, is_modified>);
 #define FUNCTION(name) \
   COUNTS(name, Handle, ValueFunction<decltype(&functions::name), &functions::name>)
 #define FLOW(name) set(Operation::k##name, 1, flow::name);
@@ -39,8 +34,6 @@ constexpr Handlers MakeHandlers() {
   COMPAT_SHADER_ARITHMETIC(PLAIN)
   COMPAT_SHADER_SHIFTS(PLAIN)
   COMPAT_SHADER_MODIFIED(MODIFIED)
-  PRODUCT(GuardedMultiply, false)
-  PRODUCT(GuardedMultiplyModified, true)
   COMPAT_SHADER_FUNCTIONS(FUNCTION)
   COMPAT_SHADER_FLOW(FLOW)
   COMPAT_SHADER_MEMORY(MEMORY)
@@ -51,7 +44,6 @@ constexpr Handlers MakeHandlers() {
 #undef PLAIN
 #undef MODIFIED
 #undef FUNCTION
-#undef PRODUCT
 #undef FLOW
 #undef MEMORY
   return handlers;

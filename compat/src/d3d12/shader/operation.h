@@ -17,6 +17,7 @@ namespace compat::shader {
   X(Multiply, 2)                                                                       \
   X(Divide, 2)                                                                         \
   X(MultiplyAdd, 3)                                                                    \
+  X(GuardedMultiply, 2) /* 0 where a factor is, whatever the other. */                 \
   X(Min, 2)                                                                            \
   X(Max, 2)                                                                            \
   X(MinNumber, 2) /* The second operand is a constant that is neither NaN nor zero. */ \
@@ -93,18 +94,13 @@ namespace compat::shader {
   X(AddModified, 2)               \
   X(MultiplyModified, 2)          \
   X(MultiplyAddModified, 3)       \
+  X(GuardedMultiplyModified, 2)   \
   X(MinModified, 2)               \
   X(MaxModified, 2)               \
   X(EqualModified, 2)             \
   X(NotEqualModified, 2)          \
   X(LessModified, 2)              \
   X(GreaterEqualModified, 2)
-
-// A product of which one factor of 0 makes 0, whatever the other is: {product written, mask of such
-// components written, factors read}. Also with a word of modifiers first.
-#define COMPAT_SHADER_PRODUCTS(X) \
-  X(GuardedMultiply)              \
-  X(GuardedMultiplyModified)
 
 // Worked out value by value; one place read per component.
 #define COMPAT_SHADER_FUNCTIONS(X) \
@@ -122,6 +118,8 @@ namespace compat::shader {
   X(JumpIfUniformZero)        \
   X(JumpIfUniformNonZero)     \
   X(IfNonZero)                \
+  X(IfAnyBit)                 \
+  X(IfNoBit)                  \
   X(IfZero)                   \
   X(Else)                     \
   X(EndBlock)                 \
@@ -160,9 +158,9 @@ namespace compat::shader {
 
 enum class Operation : uint16_t {
 #define X(name, ...) k##name,
-  COMPAT_SHADER_ARITHMETIC(X) COMPAT_SHADER_PRODUCTS(X) COMPAT_SHADER_SHIFTS(X)
-      COMPAT_SHADER_MODIFIED(X) COMPAT_SHADER_FUNCTIONS(X) COMPAT_SHADER_FLOW(X)
-          COMPAT_SHADER_LOADS(X) COMPAT_SHADER_MEMORY(X)
+  COMPAT_SHADER_ARITHMETIC(X) COMPAT_SHADER_SHIFTS(X) COMPAT_SHADER_MODIFIED(X)
+      COMPAT_SHADER_FUNCTIONS(X) COMPAT_SHADER_FLOW(X) COMPAT_SHADER_LOADS(X)
+          COMPAT_SHADER_MEMORY(X)
 #undef X
               kCount,
 };

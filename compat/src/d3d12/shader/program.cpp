@@ -82,7 +82,7 @@ std::shared_ptr<const Program> DecodeProgram(std::span<const uint8_t> container,
   if (!ReadContainer(container, chunks, error) || !ReadShaderCode(chunks.code, code, error)) {
     return nullptr;
   }
-  const auto build = [&](const ShaderCode& part) {
+  const auto build = [&](ShaderCode& part) {
     auto program = std::make_shared<Program>();
     program->inputs = chunks.inputs;
     program->outputs = chunks.outputs;
@@ -90,7 +90,7 @@ std::shared_ptr<const Program> DecodeProgram(std::span<const uint8_t> container,
     return ProgramBuilder(part, *program, error).Build() ? program : nullptr;
   };
   std::vector<std::shared_ptr<const Program>> phases;
-  for (const ShaderCode& phase : code.phases) {
+  for (ShaderCode& phase : code.phases) {
     auto program = build(phase);
     if (!program) return nullptr;
     if (phase.phase != dxbc::Opcode::kHsControlPointPhase)

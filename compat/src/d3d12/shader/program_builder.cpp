@@ -58,6 +58,7 @@ bool ProgramBuilder::Build() {
     if (!good_) return false;
     scratch_used_ = 0;
     const Instruction& instruction = source_.instructions[instruction_index_];
+    if (instruction.is_dead) continue;
     if (!BuildFlow(instruction) && !BuildMemory(instruction)) BuildArithmetic(instruction);
   }
   if (good_ && blocks_.size() != 1) Fail("a block without an end");
@@ -102,10 +103,6 @@ void ProgramBuilder::PlaceRegisters() {
   for (const auto& declaration : source_.outputs) place(program_.output_places, declaration);
   program_.output_count = program_.place_count - program_.first_output;
 
-  if (source_.temp_count > kMaxPlaces / 4) {
-    Fail("too many temporary registers");
-    return;
-  }
   first_temp_ = AllocatePlaces(source_.temp_count * 4);
   for (const IndexableTemp& array : source_.indexable_temps) {
     if (array.element_count > kMaxPlaces / 4) {
@@ -168,7 +165,7 @@ uint16_t ProgramBuilder::IndexPlace(const Index& index) {
     return 0;
   }
   const uint32_t place = first_temp_ + index.relative_register * 4 + index.relative_component;
-  return ReadPlace(PlaceWord(place));
+  return Resolve(PlaceWord(place));
 }
 
 uint16_t ProgramBuilder::ImmediatePlace(uint32_t value) {

@@ -1,6 +1,7 @@
 // Turns decoded instructions into the executor's own code.
 #pragma once
 
+#include "lifetimes.h"
 #include "operation.h"
 #include "program.h"
 
@@ -14,8 +15,9 @@ namespace compat::shader {
 
 class ProgramBuilder {
  public:
-  ProgramBuilder(const ShaderCode& source, Program& program, std::string& error)
-      : source_(source), program_(program), error_(error) {}
+  // Takes out of the code what has no effect.
+  ProgramBuilder(ShaderCode& source, Program& program, std::string& error)
+      : source_(source), lifetimes_(source), program_(program), error_(error) {}
 
   bool Build();
 
@@ -64,8 +66,6 @@ class ProgramBuilder {
     std::vector<size_t> otherwise;
     std::vector<size_t> ends;
     std::vector<size_t> lengths;
-    // Places that the current branch was the first to write.
-    std::vector<uint32_t> written;
   };
 
   bool Fail(const std::string& reason);
@@ -95,14 +95,8 @@ class ProgramBuilder {
   Destination Write(const Operand& operand);
   void FinishWrite(const Destination& destination, bool saturate);
 
-  // Registers that are read before anything is written to them.
-  uint16_t ReadPlace(uint16_t place);
-  void ForgetWritten();
-  void ListCleared();
-
   // Uniform values.
   void FindWrites();
-  void ObserveNeighbours(const Instruction& instruction);
   uint16_t Resolve(uint16_t place) const;
   Places Resolve(Places places, uint8_t mask) const;
   bool IsUniform(uint16_t place) const { return is_uniform_[place / kPlaceScale]; }
@@ -114,6 +108,7 @@ class ProgramBuilder {
   uint16_t WrittenPlace(uint16_t place);
   uint16_t NewUniform();
   uint16_t UniformResult(const std::vector<uint16_t>& key);
+  void ListCleared();
   void Settle(uint32_t first, uint32_t last, bool is_jump = false);
 
   // Code.
@@ -157,6 +152,7 @@ class ProgramBuilder {
   uint32_t Position() const { return static_cast<uint32_t>(program_.code.size()); }
   Block* Innermost(bool loops_only);
   void BuildIf(const Instruction& instruction);
+  bool BuildTest(const Instruction& instruction);
   void BuildElse();
   void LeaveUniformBranch();
   void BuildEnd(const Instruction& instruction);
@@ -166,6 +162,7 @@ class ProgramBuilder {
   void BuildReturn(const Instruction& instruction);
 
   const ShaderCode& source_;
+  const Lifetimes lifetimes_;
   Program& program_;
   std::string& error_;
   bool good_ = true;
@@ -181,17 +178,22 @@ class ProgramBuilder {
   std::vector<uint16_t> uniform_of_;
   std::vector<uint16_t> held_uniforms_;  // Temporaries that have one, and some that had.
   std::vector<bool> is_uniform_;
-  std::vector<bool> is_observed_;
   std::vector<bool> is_listed_;  // In held_uniforms_.
   std::map<std::vector<uint16_t>, uint16_t> uniform_results_;
   // Instructions that write a component of a temporary register, and where blocks end.
   std::vector<std::vector<uint32_t>> writes_;
   std::vector<uint32_t> block_ends_;
 
-  // By place: written on every way that leads here; read without that somewhere.
-  std::vector<bool> is_written_;
-  std::vector<bool> is_cleared_;
+  std::vector<bool> is_written_;  // By place: outputs that every lane writes.
   bool returns_early_ = false;
+
+  // The value and the bits that the next if is about.
+  struct Test {
+    bool is_set = false;
+    uint16_t value = 0;
+    uint16_t mask = 0;
+  };
+  Test test_;
 
   std::vector<Block> blocks_;
   // After a jump nothing runs until the lanes of other paths arrive.

@@ -117,6 +117,8 @@ constexpr auto kOpcodeTable = [] {
   return table;
 }();
 
+constexpr uint32_t kMaxTemps = 4096;
+
 // The model 5.1 with its register ranges; the program type stands in the upper half.
 constexpr uint32_t kShaderModel = 0x51;
 
@@ -347,6 +349,7 @@ class Reader {
         return true;
       case Opcode::kDclTemps:
         code_->temp_count = Next();
+        if (code_->temp_count > kMaxTemps) Fail("too many temporary registers");
         return true;
       case Opcode::kDclIndexableTemp: {
         IndexableTemp array;

@@ -30,6 +30,7 @@ struct Operand {
   std::array<uint8_t, 4> swizzle = {0, 1, 2, 3};  // Components read.
   bool absolute = false;
   bool negate = false;
+  bool is_last_use = false;  // Nobody reads these components again; by Lifetimes.
   uint8_t index_count = 0;
   std::array<Index, 3> indices;
   std::array<uint32_t, 4> immediate{};
@@ -41,6 +42,7 @@ struct Instruction {
   dxbc::Opcode opcode{};
   bool saturate = false;
   bool test_nonzero = false;
+  bool is_dead = false;  // Without any effect; by Lifetimes.
   std::array<int8_t, 3> texel_offsets{};
   uint8_t operand_count = 0;
   std::array<Operand, kMaxOperands> operands;  // Destinations first.
