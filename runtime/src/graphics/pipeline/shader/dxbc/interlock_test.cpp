@@ -35,6 +35,7 @@ struct GuestProgram {
   uint32_t colors = 0b0001;
   bool writes_depth = false;    // From x of the fifth.
   bool kills = false;           // Where y of the fifth is above 0.
+  bool exports_memory = false;  // To nowhere, but the test of depth comes last then.
   bool is_conditional = false;  // Writes its last color only where z of the fifth is above 0.
 };
 constexpr uint32_t kControls = 4;
@@ -56,6 +57,7 @@ std::vector<uint32_t> Assemble(const GuestProgram& program) {
     block.push_back(i == last ? write.IfPredicate(true) : write);
   }
   if (program.writes_depth) block.push_back(copy(Depth(), R(kControls, "x")));
+  if (program.exports_memory) block.push_back(copy(ExportData(0), R(0)));
   return Program({Alloc(AllocKind::kInterpolators), ExecEnd(block)});
 }
 
@@ -440,6 +442,7 @@ TEST(Interlock, RandomPixels) {
       {.colors = 0b0001, .kills = true, .is_conditional = true},
       {.colors = 0b1001, .writes_depth = true},
       {.colors = 0b0010, .writes_depth = true, .kills = true},
+      {.colors = 0b0001, .kills = true, .exports_memory = true},
       {.colors = 0},
   };
   const int rounds = testing::Rounds(200, 20000);

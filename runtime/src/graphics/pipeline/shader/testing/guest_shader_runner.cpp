@@ -20,8 +20,9 @@ std::vector<uint32_t> Words(const T& data) {
 
 std::vector<uint8_t> Translate(Shader& shader, uint64_t modification,
                                GuestShaderRunner::Options options) {
-  DxbcShaderTranslator translator(options.vendor_id, options.bindless, options.edram_rov, false,
-                                  true, options.scale, options.scale, options.source_map);
+  DxbcShaderTranslator translator(options.vendor_id, options.bindless, options.edram_rov,
+                                  options.gamma_as_srgb, options.msaa_2x, options.scale,
+                                  options.scale, options.source_map);
   // Another translation of the same must not be in the way.
   shader.DestroyTranslation(modification);
   Shader::Translation& translation = *shader.GetOrCreateTranslation(modification);

@@ -34,6 +34,8 @@ class GuestShaderRunner {
     bool edram_rov = true;
     uint32_t scale = 1;
     bool source_map = false;
+    bool gamma_as_srgb = false;
+    bool msaa_2x = true;
   };
   // The vendor for which there are no switches in the code.
   static constexpr uint32_t kVendorWithoutSwitch = 0x8086;
