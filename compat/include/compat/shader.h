@@ -8,6 +8,8 @@
 //   runner.Output(lane, "SV_Position", 0)
 #pragma once
 
+#include <dxbc.h>
+
 #include <array>
 #include <cstdint>
 #include <functional>
@@ -68,6 +70,12 @@ class ShaderRunner {
   void SetInput(int lane, std::string_view semantic, uint32_t semantic_index, const Register& value,
                 uint32_t vertex = 0);
   Register Output(int lane, std::string_view semantic, uint32_t semantic_index) const;
+
+  // By the registers of the code. Null where the shader declares no such component.
+  uint32_t* Input(dxbc::OperandType type, uint32_t register_index, int component, int lane,
+                  uint32_t vertex = 0);
+  const uint32_t* Output(dxbc::OperandType type, uint32_t register_index, int component,
+                         int lane) const;
 
   // Of a geometry shader.
   uint32_t EmittedVertexCount(int lane) const;

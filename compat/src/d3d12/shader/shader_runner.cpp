@@ -146,6 +146,20 @@ Register ShaderRunner::Output(int lane, std::string_view semantic, uint32_t sema
   return state_->Read(lane, state_->program->FindOutput(semantic, semantic_index));
 }
 
+uint32_t* ShaderRunner::Input(dxbc::OperandType type, uint32_t register_index, int component,
+                              int lane, uint32_t vertex) {
+  if (!state_->program) return nullptr;
+  const Place place = state_->program->FindInput(type, register_index, component, vertex);
+  return place ? &state_->executor.lanes(place).words[lane] : nullptr;
+}
+
+const uint32_t* ShaderRunner::Output(dxbc::OperandType type, uint32_t register_index, int component,
+                                     int lane) const {
+  if (!state_->program) return nullptr;
+  const Place place = state_->program->FindOutput(type, register_index, component);
+  return place ? &state_->executor.lanes(place).words[lane] : nullptr;
+}
+
 uint32_t ShaderRunner::EmittedVertexCount(int lane) const {
   return state_->executor.emitted_vertices(lane);
 }
