@@ -55,45 +55,79 @@ struct GuestTexture {
   }
 };
 
-std::array<float, 4> ToFloats(const std::array<uint32_t, 4>& bits) {
-  return std::bit_cast<std::array<float, 4>>(bits);
+Value ToFloats(const std::array<uint32_t, 4>& bits) {
+  return std::bit_cast<Value>(bits);
+}
+
+constexpr GuestShaderRunner::Options kForms[] = {
+    {.bindless = true, .edram_rov = false},
+    {.vendor_id = GuestShaderRunner::kVendorWithoutSwitch, .bindless = false, .edram_rov = false}};
+
+Instruction Move(const Register& destination, const Register& source) {
+  return Alu(Vector(V::kMax, destination, source, source));
+}
+
+// The host's side of the bindings: a heap that begins with other things.
+constexpr uint32_t kHeapStart = 1000;
+
+void BindTexture(GuestShaderRunner& runner, const GuestTexture& texture,
+                 TextureDimension dimension) {
+  std::ranges::copy(texture.ToConstant(dimension), runner.fetches.begin() + kFetchConstant * 6);
+  uint32_t signs = 0;
+  for (uint32_t i = 0; i < 4; ++i) signs |= texture.signs[i] << 2 * i;
+  runner.system.br_texture_swizzled_signs[kFetchConstant / 16][kFetchConstant / 4 % 4] =
+      signs << kFetchConstant % 4 * 8;
+  std::vector<uint32_t>& descriptors = runner.host().constants[4];
+  descriptors.resize(16);
+  for (uint32_t i = 0; i < descriptors.size(); ++i) descriptors[i] = kHeapStart + i;
+}
+
+HostTextureBinding FindView(const DxbcShader& shader, const TextureRead& read) {
+  const auto& views = shader.host_texture_bindings();
+  const auto view = read.texture < kHeapStart
+                        ? views.begin() + read.texture - 1
+                        : std::ranges::find(views, read.texture - kHeapStart,
+                                            &HostTextureBinding::bindless_descriptor_index);
+  if (view >= views.begin() && view < views.end()) return *view;
+  ADD_FAILURE() << "There is no view " << read.texture;
+  return {};
 }
 
 // Fetches from c0 with the level in c1 and gradients in c2 and c3. Texels are where they were read:
 // the coordinates and the level, and the same below zero for what is signed.
 class Fetch {
  public:
-  Fetch(ShaderType type, FetchOpcode opcode, const TextureFetchOptions& options,
-        std::string_view destination, GuestShaderRunner::Options form)
-      : is_bindless_(form.bindless),
-        dimension_(options.dimension),
+  Fetch(FetchOpcode opcode, const TextureFetchOptions& options, std::string_view destination,
+        GuestShaderRunner::Options form)
+      : dimension_(options.dimension),
         shader_(
-            type,
-            {Exec({Alu(Vector(V::kMax, R(0), C(0), C(0))), Alu(Vector(V::kMax, R(1), C(1), C(1))),
-                   Alu(Vector(V::kMax, R(2), C(2), C(2))), Alu(Vector(V::kMax, R(3), C(3), C(3))),
+            ShaderType::kVertex,
+            {Exec({Move(R(0), C(0)), Move(R(1), C(1)), Move(R(2), C(2)), Move(R(3), C(3)),
                    SetTextureState(FetchOpcode::kSetLod, R(1, "x")),
                    SetTextureState(FetchOpcode::kSetGradientsHorizontal, R(2, "xyz")),
                    SetTextureState(FetchOpcode::kSetGradientsVertical, R(3, "xyz")),
                    TextureFetch(opcode, R(1, destination), R(0, "xyz"), kFetchConstant, options)}),
-             Alloc(AllocKind::kInterpolators),
-             ExecEnd({Alu(Vector(V::kMax, Interpolator(0), R(1), R(1)))})}),
-        runner_(shader_, {.interpolator_mask = 1}, form) {}
+             ExecEnd({Move(Interpolator(0), R(1))})}),
+        runner_(shader_, {.interpolator_mask = 1, .register_count = 4}, form) {}
 
   Value Run(const GuestTexture& texture, const Value& coordinates) {
     runner_.floats[0] = coordinates;
-    const auto constant = texture.ToConstant(dimension_);
-    std::ranges::copy(constant, runner_.fetches.begin() + kFetchConstant * 6);
-    uint32_t signs = 0;
-    for (uint32_t i = 0; i < 4; ++i) signs |= texture.signs[i] << 2 * i;
-    runner_.system.br_texture_swizzled_signs[kFetchConstant / 16][kFetchConstant / 4 % 4] =
-        signs << kFetchConstant % 4 * 8;
-
-    // A heap with other things in front.
-    std::vector<uint32_t>& descriptors = runner_.host().constants[4];
-    descriptors.assign(16, 0);
-    for (uint32_t i = 0; i < descriptors.size(); ++i) descriptors[i] = kHeapStart + i;
+    BindTexture(runner_, texture, dimension_);
     reads.clear();
-    runner_.host().textures = [&](const TextureRead& read) { return Read(read); };
+    runner_.host().textures = [&](const TextureRead& read) {
+      reads.push_back(read);
+      const HostTextureBinding view = FindView(shader_, read);
+      EXPECT_EQ(view.fetch_constant, kFetchConstant);
+      EXPECT_EQ(view.dimension, dimension_ == TextureDimension::kCube ? TextureDimension::kCube
+                                : texture.is_3d                       ? TextureDimension::k3D
+                                                                      : TextureDimension::k2D);
+      Value texel = ToFloats(read.coordinates);
+      texel[3] = std::bit_cast<float>(read.level);
+      if (view.is_signed) {
+        for (float& component : texel) component = -component;
+      }
+      return std::bit_cast<std::array<uint32_t, 4>>(texel);
+    };
     runner_.Run(1);
     return runner_.Interpolator(0, 0);
   }
@@ -104,49 +138,10 @@ class Fetch {
   std::vector<TextureRead> reads;
 
  private:
-  static constexpr uint32_t kHeapStart = 1000;
-
-  std::array<uint32_t, 4> Read(const TextureRead& read) {
-    reads.push_back(read);
-    const auto& views = shader_.host_texture_bindings();
-    uint32_t position = read.texture - 1;
-    if (is_bindless_) {
-      const uint32_t index = read.texture - kHeapStart;
-      position = static_cast<uint32_t>(
-          std::ranges::find(views, index, &HostTextureBinding::bindless_descriptor_index) -
-          views.begin());
-    }
-    if (position >= views.size()) {
-      ADD_FAILURE() << "There is no view " << read.texture;
-      return {};
-    }
-    const HostTextureBinding& view = views[position];
-    EXPECT_EQ(view.fetch_constant, kFetchConstant);
-    const bool is_3d = constant_is_3d();
-    EXPECT_EQ(view.dimension, dimension_ == TextureDimension::kCube ? TextureDimension::kCube
-                              : is_3d                               ? TextureDimension::k3D
-                                                                    : TextureDimension::k2D);
-    const Value position_in_texture = ToFloats(read.coordinates);
-    Value texel = {position_in_texture[0], position_in_texture[1], position_in_texture[2],
-                   std::bit_cast<float>(read.level)};
-    if (view.is_signed) {
-      for (float& component : texel) component = -component;
-    }
-    return std::bit_cast<std::array<uint32_t, 4>>(texel);
-  }
-  bool constant_is_3d() const {
-    return dimension_ == TextureDimension::k3D &&
-           (runner_.fetches[kFetchConstant * 6 + 5] >> 9 & 3) == 2;
-  }
-
-  const bool is_bindless_;
   const TextureDimension dimension_;
   AssembledShader shader_;
   VertexShaderRunner runner_;
 };
-
-constexpr GuestShaderRunner::Options kForms[] = {
-    {.bindless = true}, {.vendor_id = GuestShaderRunner::kVendorWithoutSwitch, .bindless = false}};
 
 constexpr TextureDimension k1D = TextureDimension::k1D, k2D = TextureDimension::k2D,
                            k3D = TextureDimension::k3D, kCube = TextureDimension::kCube;
@@ -250,8 +245,7 @@ TEST(TextureFetch, Samples) {
     SCOPED_TRACE(test.line);
     for (const GuestShaderRunner::Options& form : kForms) {
       SCOPED_TRACE(form.bindless);
-      Fetch fetch(ShaderType::kVertex, FetchOpcode::kTextureFetch, test.options, test.destination,
-                  form);
+      Fetch fetch(FetchOpcode::kTextureFetch, test.options, test.destination, form);
       fetch.runner().floats[1] = {2.5f, 0, 0, 0};
       EXPECT_THAT(fetch.Run(test.texture, test.coordinates),
                   Pointwise(FloatNear(1e-6f), test.expected));
@@ -299,7 +293,7 @@ TEST(TextureFetch, Cubes) {
     SCOPED_TRACE(test.line);
     for (const GuestShaderRunner::Options& form : kForms) {
       for (const bool is_normalized : {false, true}) {
-        Fetch fetch(ShaderType::kVertex, FetchOpcode::kTextureFetch,
+        Fetch fetch(FetchOpcode::kTextureFetch,
                     {.dimension = kCube,
                      .unnormalized_coordinates = !is_normalized,
                      .offset_z = test.offset},
@@ -373,7 +367,7 @@ TEST(TextureFetch, RegisterGradients) {
     for (const GuestShaderRunner::Options& form : kForms) {
       TextureFetchOptions options = test.options;
       options.use_register_gradients = true;
-      Fetch fetch(ShaderType::kVertex, FetchOpcode::kTextureFetch, options, "xyzw", form);
+      Fetch fetch(FetchOpcode::kTextureFetch, options, "xyzw", form);
       fetch.runner().floats[2] = {1, 2, 3};
       fetch.runner().floats[3] = {10, 20, 30};
       const Value value = fetch.Run(test.texture, {0, 0, 8});
@@ -401,12 +395,10 @@ float Fraction(float value) {
 
 TEST(TextureFetch, Weights) {
   for (const GuestShaderRunner::Options& form : kForms) {
-    Fetch texels(ShaderType::kVertex, FetchOpcode::kGetWeights, {.unnormalized_coordinates = true},
-                 "xyzw", form);
+    Fetch texels(FetchOpcode::kGetWeights, {.unnormalized_coordinates = true}, "xyzw", form);
     EXPECT_THAT(texels.Run({}, {2.25f, 3.5f}),
                 Pointwise(FloatNear(1e-6f), Value{0.75f + e, e, 0, 0}));
-    Fetch normalized(ShaderType::kVertex, FetchOpcode::kGetWeights,
-                     {.dimension = k3D, .offset_y = 0.5f}, "zyxw", form);
+    Fetch normalized(FetchOpcode::kGetWeights, {.dimension = k3D, .offset_y = 0.5f}, "zyxw", form);
     EXPECT_THAT(normalized.Run({.depth = 8}, {0.3f, 0.5f, 0.9f}),
                 Pointwise(FloatNear(1e-5f), Value{Fraction(0.9f * 8 - 0.5f + e), e,
                                                   Fraction(0.3f * 8 - 0.5f + e), 0}));
@@ -451,13 +443,13 @@ TEST(TextureFetch, ScaledResolution) {
     const TextureFetchOptions options = {.unnormalized_coordinates = !test.is_normalized,
                                          .offset_x = 1};
     GuestShaderRunner::Options form = {.scale = 2};
-    Fetch fetch(ShaderType::kVertex, test.opcode, options, "xyzw", form);
+    Fetch fetch(test.opcode, options, "xyzw", form);
     EXPECT_THAT(fetch.Run({}, test.coordinates), Pointwise(FloatNear(1e-5f), test.plain));
     fetch.runner().system.br_textures_resolution_scaled = 1 << kFetchConstant;
     EXPECT_THAT(fetch.Run({}, test.coordinates), Pointwise(FloatNear(1e-5f), test.scaled));
 
     cvar::SetFlagByName("draw_resolution_scaled_texture_offsets", "false");
-    Fetch unscaled(ShaderType::kVertex, test.opcode, options, "xyzw", form);
+    Fetch unscaled(test.opcode, options, "xyzw", form);
     cvar::ResetFlag("draw_resolution_scaled_texture_offsets");
     unscaled.runner().system.br_textures_resolution_scaled = 1 << kFetchConstant;
     EXPECT_THAT(unscaled.Run({}, test.coordinates), Pointwise(FloatNear(1e-5f), test.plain));
@@ -478,13 +470,75 @@ TEST(TextureFetch, Errors) {
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
-    Fetch fetch(ShaderType::kVertex, test.opcode, {}, "x1__", {});
+    Fetch fetch(test.opcode, {}, "x1__", {});
     fetch.runner().floats[1] = {7, 7, 7, 7};
     EXPECT_THAT(fetch.Run({}, {1, 1}), ElementsAre(0, 1, 7, 7));
     const Shader::Translation& translation = *fetch.shader().translations().begin()->second;
     ASSERT_EQ(translation.errors().size(), 1u);
     EXPECT_FALSE(translation.errors()[0].is_fatal);
     EXPECT_EQ(translation.errors()[0].message, test.message);
+  }
+}
+
+// Only pixels have neighbours, and so gradients and a level of their own.
+TEST(TextureFetch, PixelShaders) {
+  const GuestTexture texture = {.lod_bias = 1.0f};
+  const GuestTexture signed_texture = {.signs = {kSigned, kSigned, kSigned, kSigned}};
+  const struct {
+    int line;
+    FetchOpcode opcode;
+    TextureFetchOptions options;
+    GuestTexture texture;
+    Value expected;
+    std::string destination = "xyzw";
+  } kCases[] = {
+      {__LINE__, FetchOpcode::kGetGradients, {}, texture, {0.25f, 0.5f, 1, 2}},
+      {__LINE__, FetchOpcode::kGetGradients, {}, texture, {2, 1, 0, 0}, "wz0_"},
+      {__LINE__, FetchOpcode::kGetComputedLod, {}, texture, {5, 0, 0, 0}, "x0__"},
+      {__LINE__, FetchOpcode::kGetComputedLod, {.dimension = k3D}, texture, {5, 0, 0, 0}, "x___"},
+      {__LINE__, FetchOpcode::kGetComputedLod, {}, signed_texture, {-5, 0, 0, 0}, "x___"},
+      // The horizontal gradient and the end of the vertical one, doubled.
+      {__LINE__, FetchOpcode::kTextureFetch, {}, texture, {0.5f, 2, 1, 4}},
+      {__LINE__,
+       FetchOpcode::kTextureFetch,
+       {.unnormalized_coordinates = true},
+       texture,
+       {0.5f / 8, 2 / 4.0f, 1 / 8.0f, 4 / 4.0f}},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    for (const GuestShaderRunner::Options& form : kForms) {
+      AssembledShader shader(ShaderType::kPixel,
+                             {ExecEnd({TextureFetch(test.opcode, R(1, test.destination),
+                                                    R(0, "xyz"), kFetchConstant, test.options),
+                                       Move(Color(1), R(1))})});
+      PixelShaderRunner runner(shader, {.interpolator_mask = 1}, form);
+      runner.system.br_color_exp_bias.fill(1.0f);
+      BindTexture(runner, test.texture, test.options.dimension);
+      for (uint32_t lane = 0; lane < 4; ++lane) {
+        const float x = static_cast<float>(lane % 2), y = static_cast<float>(lane / 2);
+        const float coordinates[] = {0.25f * x + 0.5f * y, x + 2 * y};
+        for (uint32_t i = 0; i < 2; ++i) {
+          runner.host().Input(dxbc::OperandType::kInput, 0, i, lane) =
+              std::bit_cast<uint32_t>(coordinates[i]);
+        }
+      }
+      runner.host().textures = [&](const TextureRead& read) {
+        Value texel = {4, FindView(shader, read).is_signed ? -5.0f : 5.0f};
+        if (test.opcode == FetchOpcode::kTextureFetch) {
+          EXPECT_EQ(read.kind, TextureRead::Kind::kSampleGradient);
+          const Value x = ToFloats(read.x_gradient), y = ToFloats(read.y_gradient);
+          texel = {x[0], x[1], y[0], y[1]};
+        } else {
+          EXPECT_EQ(read.kind, TextureRead::Kind::kQueryLevel);
+        }
+        return std::bit_cast<std::array<uint32_t, 4>>(texel);
+      };
+      runner.Run(0b1111);
+      for (uint32_t lane = 0; lane < 4; ++lane) {
+        EXPECT_THAT(runner.Output(1, lane), Pointwise(FloatNear(1e-5f), test.expected)) << lane;
+      }
+    }
   }
 }
 
