@@ -28,6 +28,7 @@ uint32_t ShaderRunner::Run(uint32_t lanes, uint32_t writing) {
   for (auto& [register_index, buffer] : views) {
     runner.SetBuffer('u', register_index, buffer.words, buffer.element_size / 4);
   }
+  runner.SetTextures(textures);
   const auto result = runner.Run(lanes, writing);
   EXPECT_FALSE(result.is_over_budget) << "The shader does not end.";
   return result.discarded;

@@ -7,9 +7,12 @@
 //   runner.Output(OperandType::kOutput, 0, 0, lane)     // o0.x
 #pragma once
 
+#include <compat/shader.h>
 #include <orvane/graphics/dxbc/operand.h>
 
+#include <array>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <span>
@@ -45,6 +48,9 @@ class ShaderRunner {
   std::map<uint32_t, std::vector<uint32_t>> constants;
   std::map<uint32_t, Buffer> resources;
   std::map<uint32_t, Buffer> views;
+  // Asked for every texel; without it they are 0.
+  using TextureRead = compat::ShaderRunner::TextureRead;
+  std::function<std::array<uint32_t, 4>(const TextureRead&)> textures;
 
  private:
   struct Machine;

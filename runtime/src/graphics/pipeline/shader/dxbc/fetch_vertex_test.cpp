@@ -125,6 +125,8 @@ TEST_F(VertexFetchTest, Formats) {
   for (const VertexFormat format : kFormats) {
     for (int round = 0; round < kRounds; ++round) {
       std::vector<Instruction> block = {index};
+      // Registers may also be an array.
+      const Register source = round % 4 == 0 ? R(0, "x").aL() : R(0, "x");
       uint32_t stride = 0;
       for (uint32_t i = 0; i < kFetchCount; ++i) {
         VertexFetchOptions options = RandomOptions(format);
@@ -132,16 +134,18 @@ TEST_F(VertexFetchTest, Formats) {
         const bool is_mini = i && Below(3) == 0;
         if (!is_mini) stride = options.stride;
         if (!stride) options.offset = std::abs(options.offset);  // Nothing is in front of it.
-        block.push_back(is_mini ? MiniVertexFetch(R(i + 1, RandomDestination()), Below(4), options)
-                                : VertexFetch(R(i + 1, RandomDestination()), R(0, "x"),
-                                              40 + Below(4), options));
+        block.push_back(
+            is_mini ? MiniVertexFetch(R(i + 1, RandomDestination()), Below(4), options)
+                    : VertexFetch(R(i + 1, RandomDestination()), source, 40 + Below(4), options));
       }
       for (uint32_t i = 0; i < kFetchCount; ++i) {
         block.push_back(Alu(Vector(V::kMax, Interpolator(i), R(i + 1), R(i + 1))));
       }
       const std::vector<uint32_t> words = Program({ExecEnd(block)});
       AssembledShader shader(ShaderType::kVertex, words);
-      VertexShaderRunner runner(shader, {.interpolator_mask = 0xFFFF});
+      VertexShaderRunner runner(
+          shader, {.interpolator_mask = 0xFFFF, .register_count = kFetchCount + 1},
+          {.vendor_id = round % 2 ? GuestShaderRunner::kVendorWithoutSwitch : 0});
 
       FillMemory(format);
       // Indices with halves, which are rounded or cut.
@@ -157,7 +161,7 @@ TEST_F(VertexFetchTest, Formats) {
           registers_[reg::SHADER_CONSTANT_FETCH_00_0 + 2 * (40 + i) + j] = constant[j];
         }
       }
-      if (round % 2) {
+      if (round % 3) {
         runner.system.br_flags |= kSharedMemoryIsUav;
         runner.host().views[0].words = memory_;
       } else {
@@ -183,6 +187,59 @@ TEST_F(VertexFetchTest, Formats) {
       }
     }
   }
+}
+
+// Only words that the result takes something from are loaded, as many at once as lie side by side.
+// The result is in r3, the address in r8, and r9 is scratch space.
+TEST(VertexFetch, Loads) {
+  const VertexFormat four_floats = VertexFormat::k_32_32_32_32_FLOAT;
+  const struct {
+    int line;
+    VertexFormat format;
+    int32_t offset;
+    std::string destination;
+    std::vector<std::string> loads;
+  } kCases[] = {
+      {__LINE__, VertexFormat::k_16_16, 0, "xyzw", {"ld_raw r3.x, r8.w, t0[0].x"}},
+      {__LINE__, four_floats, 0, "xyzw", {"ld_raw r3, r8.w, t0[0]"}},
+      {__LINE__,
+       four_floats,
+       0,
+       "x1z_",
+       {"ld_raw r3.x, r8.w, t0[0].x", "iadd r3.w, r8.w, l(8)", "ld_raw r3.z, r3.w, t0[0].x"}},
+      {__LINE__, four_floats, 0, "wz__", {"ld_raw r9.xy, r3.w, t0[0].xy", "mov r3.zw, r9.xy"}},
+      {__LINE__, four_floats, -3, "w___", {"ld_raw r3.w, r8.w, t0[0].x"}},
+      {__LINE__, four_floats, 0, "01__", {}},
+      {__LINE__, VertexFormat::k_32_FLOAT, 0, "yzw_", {}},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    AssembledShader shader(
+        ShaderType::kVertex,
+        {ExecEnd({MiniVertexFetch(R(0, test.destination), 0,
+                                  {.format = test.format, .offset = test.offset})})});
+    const std::vector<std::string> code = VertexShaderRunner(shader, {}).code();
+    std::vector<std::string> loads;
+    const auto program = std::ranges::find(code, "switch r4.y");
+    const auto end = std::find(program, code.end(), "continue");
+    const auto condition = std::find(program, end, "if_z r3.x");
+    if (condition != end) loads.assign(condition + 1, std::find(condition, end, "else"));
+    EXPECT_EQ(loads, test.loads);
+  }
+}
+
+// The instruction has room for one constant more than there are.
+TEST(VertexFetch, MissingConstant) {
+  Instruction fetch = VertexFetch(R(1), R(0, "x"), 93);
+  fetch.words[0] |= 3 << 25;
+  AssembledShader shader(
+      ShaderType::kVertex,
+      {ExecEnd({VertexFetch(R(1), R(0, "x"), 0), VertexFetch(R(2), R(0, "x"), 0), fetch,
+                MiniVertexFetch(R(2), 0), Alu(Vector(V::kAdd, Interpolator(0), R(1), R(2)))})});
+  VertexShaderRunner runner(shader, {.interpolator_mask = 1});
+  runner.host().resources[0].words.assign(100, std::bit_cast<uint32_t>(1.0f));
+  runner.Run();
+  EXPECT_THAT(runner.Interpolator(0, 3), ElementsAre(0, 0, 0, 0));
 }
 
 }  // namespace

@@ -275,5 +275,38 @@ TEST_F(MemoryExportTest, NothingIsWritten) {
   expect_unchanged(stream.ToConstant());
 }
 
+// A killed pixel exports what it has until then. After that it only helps its neighbours.
+TEST(MemoryExport, KilledPixels) {
+  constexpr uint32_t kKilled = 0b0110;
+  const Stream stream = {.count = 100, .format = 36};
+  AssembledShader shader(
+      ShaderType::kPixel,
+      {Alloc(AllocKind::kMemExport),
+       ExecEnd({Alu(Vector(V::kMad, ExportAddress(), R(0, "y"), C(kStep), C(kStream))),
+                Move(ExportData(0), R(0)), Alu(Scalar(S::kKillNotEqual, R(1, "x"), R(0, "z"))),
+                TextureFetch(FetchOpcode::kGetGradients, R(1, "xy__"), R(0, "xy"), 0),
+                Move(ExportData(1), R(1))})});
+  for (const bool bindless : {false, true}) {
+    PixelShaderRunner runner(shader, {.interpolator_mask = 1},
+                             {.bindless = bindless, .edram_rov = false});
+    runner.floats[kStep] = {0, 2};
+    runner.floats[kStream] = stream.ToConstant();
+    runner.system.br_flags = kSharedMemoryIsUav;
+    runner.host().views[0].words.assign(8, 0);
+    for (uint32_t lane = 0; lane < 4; ++lane) {
+      const Value input = {static_cast<float>(10 + lane), static_cast<float>(lane),
+                           kKilled >> lane & 1 ? 1.0f : 0.0f};
+      for (uint32_t i = 0; i < 3; ++i) {
+        runner.host().Input(dxbc::OperandType::kInput, 0, i, lane) =
+            std::bit_cast<uint32_t>(input[i]);
+      }
+    }
+    EXPECT_EQ(runner.Run(0b1111), kKilled);
+    const auto words = std::bit_cast<std::array<float, 8>>(
+        *reinterpret_cast<const std::array<uint32_t, 8>*>(runner.host().views[0].words.data()));
+    EXPECT_THAT(words, testing::ElementsAre(10, 1, 11, 0, 12, 0, 13, 1));
+  }
+}
+
 }  // namespace
 }  // namespace orvane::graphics

@@ -53,6 +53,8 @@ class TestTranslator : public DxbcShaderTranslator {
   using DxbcShaderTranslator::code_assembler_;
   using DxbcShaderTranslator::EmitPsiPackColor;
   using DxbcShaderTranslator::EmitPsiUnpackColor;
+  using DxbcShaderTranslator::FindOrAddSamplerBinding;
+  using DxbcShaderTranslator::FindOrAddTextureSrvBinding;
   using DxbcShaderTranslator::in_control_point_index_used_;
   using DxbcShaderTranslator::in_domain_location_used_;
   using DxbcShaderTranslator::in_front_face_used_;
