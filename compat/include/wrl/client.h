@@ -53,8 +53,8 @@ class ComPtr {
   void Swap(ComPtr& other) noexcept { std::swap(object_, other.object_); }
 
   template <typename U>
-  HRESULT As(ComPtr<U>* other) const {
-    return object_->QueryInterface(IID_PPV_ARGS(other->ReleaseAndGetAddressOf()));
+  HRESULT As(U** other) const {
+    return object_->QueryInterface(IID_PPV_ARGS(other));
   }
 
  private:

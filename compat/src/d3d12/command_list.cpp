@@ -238,6 +238,7 @@ void CommandList::OMSetRenderTargets(UINT count, const D3D12_CPU_DESCRIPTOR_HAND
   // The descriptors may be overwritten before the list is carried out.
   std::array<TargetView, kMost> views;
   count = std::min(count, kMost);
+  if (count && IsMissing("OMSetRenderTargets", targets)) count = 0;
   for (UINT i = 0; i < count; ++i) {
     views[i] = ReadTarget(is_one_range
                               ? D3D12_CPU_DESCRIPTOR_HANDLE{targets[0].ptr + i * sizeof(Descriptor)}

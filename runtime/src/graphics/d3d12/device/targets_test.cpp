@@ -1,0 +1,283 @@
+// Render targets with several samples, depth and stencil buffers, and every way to blend.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <random>
+
+#include "coverage_model.h"
+#include "test_shaders.h"
+
+namespace orvane::graphics::d3d12 {
+namespace {
+
+using dxbc::Float;
+using dxbc::ProgramType;
+using dxbc::ShaderWriter;
+using dxbc::Texture;
+using dxbc::TypedBuffer;
+using dxbc::UInt;
+using dxbc::Variable;
+
+constexpr uint32_t kSize = 64;
+constexpr uint32_t kSamples = 4;
+// In sixteenths of a pixel from its center.
+constexpr Point kSamplePlaces[kSamples] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}};
+
+class TargetsTest : public testing::TestWithParam<int> {
+ protected:
+  TargetsTest() { device_.SetConstants(Floats({kSize, kSize})); }
+
+  // A square over everything.
+  std::vector<TestVertex> Square(float depth, std::array<float, 4> value) const {
+    return {
+        {0, 0, depth, 1, value}, {2 * kSize, 0, depth, 1, value}, {0, 2 * kSize, depth, 1, value}};
+  }
+
+  TestDevice device_{GetParam()};
+  const Shader vertex_shader_ = VertexShader();
+  const Shader color_shader_ = ColorShader();
+};
+
+// The red of every sample as a byte, four to a pixel.
+Shader SampleReader() {
+  ShaderWriter shader(ProgramType::kCompute);
+  shader.SetThreadGroup(8, 8, 1);
+  const Texture<float> texture =
+      shader.Resource<float>("texture", dxbc::ResourceDimension::kTexture2DMs, 0);
+  const TypedBuffer<uint32_t> result = shader.WritableBuffer<uint32_t>("result", 0);
+  const UInt thread = shader.ThreadId();
+  Variable<uint32_t> bytes = shader.Var(UInt(0));
+  for (uint32_t i = 0; i < kSamples; ++i) {
+    const Float red = texture.LoadSample(thread("xy"), i).x();
+    bytes |= ToUInt(red * 255.0f + 0.5f) << (8 * i);
+  }
+  result.Store(thread.y() * kSize + thread.x(), bytes);
+  return shader.Finish();
+}
+
+TEST_P(TargetsTest, SamplesAreTestedByDepth) {
+  const Shader reader = SampleReader();
+  for (const DXGI_FORMAT depth_format :
+       {DXGI_FORMAT_D24_UNORM_S8_UINT, DXGI_FORMAT_D32_FLOAT_S8X24_UINT}) {
+    std::mt19937 random(9);
+    std::vector<TestVertex> vertices;
+    std::vector<uint8_t> expected(kSize * kSize * kSamples);
+    std::vector<float> nearest(expected.size(), 1.0f);
+    for (int i = 1; i <= 100; ++i) {
+      Point corners[3];
+      const float depth = static_cast<float>(random() % 256) / 256;
+      for (Point& corner : corners) {
+        corner = {Random(random, kSize * 256), Random(random, kSize * 256)};
+        vertices.push_back({static_cast<float>(corner.x) / 256,
+                            static_cast<float>(corner.y) / 256,
+                            depth,
+                            1,
+                            {static_cast<float>(i) / 255, 0, 0, 1}});
+      }
+      for (uint32_t j = 0; j < expected.size(); ++j) {
+        const Point center = CenterOf(j / kSamples % kSize, j / kSamples / kSize);
+        const Point& offset = kSamplePlaces[j % kSamples];
+        if (depth < nearest[j] &&
+            Covers(corners, {center.x + offset.x * 16, center.y + offset.y * 16})) {
+          nearest[j] = depth;
+          expected[j] = static_cast<uint8_t>(i);
+        }
+      }
+    }
+    const Resource buffer = CreateVertices(device_, vertices);
+    Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R8G8B8A8_UNORM, kSamples);
+    canvas.AddDepthBuffer(depth_format);
+    device_.Run([&](ID3D12GraphicsCommandList& list) {
+      list.ClearDepthStencilView(canvas.depth_view(), D3D12_CLEAR_FLAG_DEPTH, 1.0f, 0, 0, nullptr);
+    });
+    canvas.Draw({.vertex = vertex_shader_,
+                 .pixel = color_shader_,
+                 .vertex_count = static_cast<uint32_t>(vertices.size()),
+                 .change = [](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+                   description.DepthStencilState.DepthEnable = TRUE;
+                   description.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ALL;
+                   description.DepthStencilState.DepthFunc = D3D12_COMPARISON_FUNC_LESS;
+                 }});
+    const Resource result = device_.CreateBuffer(std::vector<uint32_t>(kSize * kSize));
+    device_.SetTexture(0, canvas.texture());
+    device_.SetWritableWords(0, result.Get());
+    device_.Dispatch(reader, kSize / 8, kSize / 8);
+    EXPECT_EQ(device_.Download(result.Get()), expected);
+  }
+}
+
+TEST_P(TargetsTest, StencilOperations) {
+  // Stencil values stand in the second component.
+  ShaderWriter shader(ProgramType::kCompute);
+  const Texture<uint32_t> texture = shader.Texture2D<uint32_t>("stencil", 0);
+  const TypedBuffer<uint32_t> words = shader.WritableBuffer<uint32_t>("result", 0);
+  words.Store(0, texture.Load(shader.ThreadId()("xy"))("y"));
+  const Shader reader = shader.Finish();
+
+  const struct {
+    int line;
+    D3D12_COMPARISON_FUNC stencil, depth;
+    D3D12_STENCIL_OP fail, depth_fail, pass;
+    uint8_t old, reference, read_mask, write_mask;
+    uint8_t expected;
+    bool is_drawn;
+  } kCases[] = {
+      {__LINE__, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_STENCIL_OP_ZERO,
+       D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_REPLACE, 5, 9, 255, 255, 9, true},
+      {__LINE__, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_STENCIL_OP_ZERO,
+       D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_REPLACE, 0x55, 0xFF, 255, 0x0F, 0x5F, true},
+      {__LINE__, D3D12_COMPARISON_FUNC_NEVER, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_STENCIL_OP_INVERT,
+       D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_ZERO, 0x55, 0, 255, 255, 0xAA, false},
+      {__LINE__, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_COMPARISON_FUNC_NEVER, D3D12_STENCIL_OP_ZERO,
+       D3D12_STENCIL_OP_INCR, D3D12_STENCIL_OP_ZERO, 255, 0, 255, 255, 0, false},
+      {__LINE__, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_STENCIL_OP_ZERO,
+       D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_INCR_SAT, 255, 0, 255, 255, 255, true},
+      {__LINE__, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_STENCIL_OP_ZERO,
+       D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_DECR, 0, 0, 255, 255, 255, true},
+      {__LINE__, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_STENCIL_OP_ZERO,
+       D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_DECR_SAT, 0, 0, 255, 255, 0, true},
+      // The reference is compared with the buffer, not the other way round.
+      {__LINE__, D3D12_COMPARISON_FUNC_LESS, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_STENCIL_OP_ZERO,
+       D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_KEEP, 5, 4, 255, 255, 5, true},
+      {__LINE__, D3D12_COMPARISON_FUNC_EQUAL, D3D12_COMPARISON_FUNC_ALWAYS, D3D12_STENCIL_OP_ZERO,
+       D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_KEEP, 0x15, 0x25, 0x0F, 255, 0x15, true},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    Canvas canvas(device_, kSize, kSize);
+    canvas.AddDepthBuffer(DXGI_FORMAT_D24_UNORM_S8_UINT);
+    device_.Run([&](ID3D12GraphicsCommandList& list) {
+      list.ClearDepthStencilView(canvas.depth_view(), D3D12_CLEAR_FLAG_STENCIL, 0, test.old, 0,
+                                 nullptr);
+    });
+    const Resource buffer = CreateVertices(device_, Square(0.5f, {1, 1, 1, 1}));
+    canvas.Draw(
+        {.vertex = vertex_shader_,
+         .pixel = color_shader_,
+         .vertex_count = 3,
+         .change =
+             [&](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+               D3D12_DEPTH_STENCIL_DESC& state = description.DepthStencilState;
+               state.DepthEnable = TRUE;
+               state.DepthFunc = test.depth;
+               state.StencilEnable = TRUE;
+               state.StencilReadMask = test.read_mask;
+               state.StencilWriteMask = test.write_mask;
+               state.FrontFace = {test.fail, test.depth_fail, test.pass, test.stencil};
+               state.BackFace = {D3D12_STENCIL_OP_ZERO, D3D12_STENCIL_OP_ZERO,
+                                 D3D12_STENCIL_OP_ZERO, D3D12_COMPARISON_FUNC_NEVER};
+             },
+         .before = [&](ID3D12GraphicsCommandList& list) { list.OMSetStencilRef(test.reference); }});
+    EXPECT_EQ(canvas.Pixels()[0], test.is_drawn ? 0xFFFFFFFF : 0);
+
+    D3D12_SHADER_RESOURCE_VIEW_DESC view{};
+    view.Format = DXGI_FORMAT_X24_TYPELESS_G8_UINT;
+    view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
+    view.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
+    view.Texture2D = {0, 1, 1, 0};
+    device_->CreateShaderResourceView(canvas.depth_buffer(), &view, device_.ShaderView(0));
+    const Resource result = device_.CreateBuffer(std::vector<uint32_t>(1));
+    device_.SetWritableWords(0, result.Get());
+    device_.Dispatch(reader, 1);
+    EXPECT_EQ(device_.Download(result.Get())[0], test.expected);
+  }
+}
+
+// A shader that gives the depth itself is tested by it.
+TEST_P(TargetsTest, ShadersWriteDepth) {
+  ShaderWriter shader(ProgramType::kPixel);
+  const Float position = shader.Input<float>({"SV_Position"});
+  const Float value = shader.Input<float>({"VALUE"});
+  Variable<float> color = shader.Output<float>({"SV_Target"});
+  Variable<float> depth = shader.Output<float>({"SV_Depth", 0, 1});
+  color = value;
+  depth = position.x() / float{kSize};
+  const Shader pixel_shader = shader.Finish();
+  Canvas canvas(device_, kSize, kSize);
+  canvas.AddDepthBuffer(DXGI_FORMAT_D32_FLOAT);
+  device_.Run([&](ID3D12GraphicsCommandList& list) {
+    list.ClearDepthStencilView(canvas.depth_view(), D3D12_CLEAR_FLAG_DEPTH, 0.5f, 0, 0, nullptr);
+  });
+  const Resource buffer = CreateVertices(device_, Square(0.25f, {1, 1, 1, 1}));
+  canvas.Draw({.vertex = vertex_shader_,
+               .pixel = pixel_shader,
+               .vertex_count = 3,
+               .change = [](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+                 description.DepthStencilState.DepthEnable = TRUE;
+                 description.DepthStencilState.DepthFunc = D3D12_COMPARISON_FUNC_GREATER;
+               }});
+  const std::vector<uint32_t> pixels = canvas.Pixels();
+  for (uint32_t x = 0; x < kSize; ++x) EXPECT_EQ(pixels[x] != 0, x >= kSize / 2) << x;
+}
+
+TEST_P(TargetsTest, BlendFactorsAndOperations) {
+  constexpr std::array<float, 4> kSource = {0.8f, 0.3f, 0.6f, 0.4f};
+  constexpr std::array<float, 4> kOld = {0.1f, 0.7f, 0.5f, 0.9f};
+  constexpr std::array<float, 4> kFactor = {0.2f, 0.4f, 0.6f, 0.7f};
+  const auto all = [](float value) { return std::array{value, value, value, value}; };
+  const auto inverse = [](const std::array<float, 4>& values) {
+    return std::array{1 - values[0], 1 - values[1], 1 - values[2], 1 - values[3]};
+  };
+  const float saturated = std::min(kSource[3], 1 - kOld[3]);
+  const struct {
+    D3D12_BLEND blend;
+    std::array<float, 4> factor;
+  } kFactors[] = {
+      {D3D12_BLEND_ZERO, all(0)},
+      {D3D12_BLEND_ONE, all(1)},
+      {D3D12_BLEND_SRC_COLOR, kSource},
+      {D3D12_BLEND_INV_SRC_COLOR, inverse(kSource)},
+      {D3D12_BLEND_SRC_ALPHA, all(kSource[3])},
+      {D3D12_BLEND_INV_SRC_ALPHA, all(1 - kSource[3])},
+      {D3D12_BLEND_DEST_ALPHA, all(kOld[3])},
+      {D3D12_BLEND_INV_DEST_ALPHA, all(1 - kOld[3])},
+      {D3D12_BLEND_DEST_COLOR, kOld},
+      {D3D12_BLEND_INV_DEST_COLOR, inverse(kOld)},
+      {D3D12_BLEND_SRC_ALPHA_SAT, {saturated, saturated, saturated, 1}},
+      {D3D12_BLEND_BLEND_FACTOR, kFactor},
+      {D3D12_BLEND_INV_BLEND_FACTOR, inverse(kFactor)},
+  };
+  const Resource buffer = CreateVertices(device_, Square(0, kSource));
+  Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R32G32B32A32_FLOAT);
+  for (size_t i = 0; i < std::size(kFactors) * 5; ++i) {
+    const auto& source = kFactors[i % std::size(kFactors)];
+    const auto& old = kFactors[(i * 7 + 3) % std::size(kFactors)];
+    const auto operation = static_cast<D3D12_BLEND_OP>(1 + i % 5);
+    SCOPED_TRACE(testing::Message() << source.blend << " " << old.blend << " " << operation);
+    device_.Run([&](ID3D12GraphicsCommandList& list) {
+      list.ClearRenderTargetView(canvas.view(), kOld.data(), 0, nullptr);
+    });
+    canvas.Draw(
+        {.vertex = vertex_shader_,
+         .pixel = color_shader_,
+         .vertex_count = 3,
+         .change =
+             [&](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+               description.BlendState.RenderTarget[0] = {.BlendEnable = TRUE,
+                                                         .SrcBlend = source.blend,
+                                                         .DestBlend = old.blend,
+                                                         .BlendOp = operation,
+                                                         .SrcBlendAlpha = source.blend,
+                                                         .DestBlendAlpha = old.blend,
+                                                         .BlendOpAlpha = operation,
+                                                         .RenderTargetWriteMask = 0b1011};
+             },
+         .before =
+             [&](ID3D12GraphicsCommandList& list) { list.OMSetBlendFactor(kFactor.data()); }});
+    const std::vector<uint32_t> pixels = canvas.Pixels();
+    for (int j = 0; j < 4; ++j) {
+      const float a = kSource[j] * source.factor[j];
+      const float b = kOld[j] * old.factor[j];
+      const float results[] = {a + b, a - b, b - a, std::min(kSource[j], kOld[j]),
+                               std::max(kSource[j], kOld[j])};
+      const float expected = j == 2 ? kOld[j] : results[operation - 1];
+      EXPECT_NEAR(std::bit_cast<float>(pixels[j]), expected, 1e-6) << "component " << j;
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Workers, TargetsTest, testing::Values(1, 0));
+
+}  // namespace
+}  // namespace orvane::graphics::d3d12
