@@ -127,13 +127,14 @@ bool LinkToRaster(const Program& producer, const Program* pixel_shader, RasterRe
   return true;
 }
 
-bool LinkToGeometry(const Program& producer, const Program& geometry_shader, RecordLayout& record,
-                    std::vector<std::vector<Link>>& links, std::string& error) {
-  for (const shader::RegisterDeclaration& input : geometry_shader.declarations.inputs) {
+bool LinkVertices(const Program& producer, const Program& consumer, RecordLayout& record,
+                  VertexLinks& links, std::string& error) {
+  for (const shader::RegisterDeclaration& input : consumer.declarations.inputs) {
+    if (input.vertex_count == 0) continue;
     if (links.size() < input.vertex_count) links.resize(input.vertex_count);
     for (int i = 0; i < 4; ++i) {
       if (!(input.mask >> i & 1)) continue;
-      const SignatureElement* element = FindInputElement(geometry_shader, input.register_index, i);
+      const SignatureElement* element = FindInputElement(consumer, input.register_index, i);
       const Place produced = element ? FindProduced(producer, *element, i) : Place{0};
       if (!produced) {
         error = Missing(element, input.register_index);
@@ -142,7 +143,7 @@ bool LinkToGeometry(const Program& producer, const Program& geometry_shader, Rec
       const uint16_t index = IndexIn(record, produced, 0);
       for (uint32_t vertex = 0; vertex < input.vertex_count; ++vertex) {
         links[vertex].push_back(
-            {geometry_shader.FindInput(input.type, input.register_index, i, vertex), index});
+            {consumer.FindInput(input.type, input.register_index, i, vertex), index});
       }
     }
   }

@@ -48,15 +48,16 @@ struct PixelInputs {
   PixelSystemInputs system;
 };
 
-// False, with the reason in `error`, when the later stage reads what the earlier one does not write.
-// The pixel shader may be missing.
+// False, with the reason in `error`, when the later stage reads what the earlier one does not
+// write. The pixel shader may be missing.
 bool LinkToRaster(const shader::Program& producer, const shader::Program* pixel_shader,
                   RasterRecord& record, PixelInputs& inputs, std::string& error);
 
-// Links of each vertex of the primitive.
-bool LinkToGeometry(const shader::Program& producer, const shader::Program& geometry_shader,
-                    RecordLayout& record, std::vector<std::vector<Link>>& links,
-                    std::string& error);
+// For shaders that see whole primitives: the links of each vertex or control point. What such
+// shaders are told besides, they have to find themselves.
+using VertexLinks = std::vector<std::vector<Link>>;
+bool LinkVertices(const shader::Program& producer, const shader::Program& consumer,
+                  RecordLayout& record, VertexLinks& links, std::string& error);
 
 // The signature's name for one component of an input register.
 const shader::SignatureElement* FindInputElement(const shader::Program& program,

@@ -37,8 +37,15 @@ class Builder {
 
   bool LoadShaders() {
     if (!description_.VS.pShaderBytecode) return Fail("no vertex shader");
-    if (description_.HS.pShaderBytecode || description_.DS.pShaderBytecode) {
-      return Fail("tessellation, which is not supported");
+    if (!description_.HS.pShaderBytecode != !description_.DS.pShaderBytecode) {
+      return Fail("one of the two shaders for tessellation alone");
+    }
+    if (description_.HS.pShaderBytecode) {
+      Tessellation& tessellation = pipeline_.tessellation.emplace();
+      if (!Load("hull", description_.HS, dxbc::ProgramType::kHull, tessellation.hull) ||
+          !Load("domain", description_.DS, dxbc::ProgramType::kDomain, tessellation.domain)) {
+        return false;
+      }
     }
     if (description_.StreamOutput.NumEntries) return Fail("stream output, which is not supported");
     return Load("vertex", description_.VS, dxbc::ProgramType::kVertex, pipeline_.vertex) &&
@@ -48,9 +55,15 @@ class Builder {
 
   bool LinkStages() {
     const Program* last = pipeline_.vertex.program.get();
+    if (pipeline_.tessellation) {
+      if (!pipeline_.tessellation->Connect(*last, signature_, error_)) {
+        return Fail("tessellation: " + error_);
+      }
+      last = pipeline_.tessellation->domain.program.get();
+    }
     if (const Program* geometry = pipeline_.geometry.program.get()) {
-      if (!LinkToGeometry(*last, *geometry, pipeline_.geometry_record, pipeline_.geometry_links,
-                          error_)) {
+      if (!LinkVertices(*last, *geometry, pipeline_.geometry_record, pipeline_.geometry_links,
+                        error_)) {
         return Fail("geometry shader: " + error_);
       }
       last = geometry;
@@ -127,16 +140,18 @@ class Builder {
   }
 
   static bool WritesMemory(const ShaderStage& stage) {
-    return stage.program && std::ranges::any_of(stage.program->declarations.resources,
-                                                [](const shader::ResourceRange& range) {
-                                                  return range.type ==
-                                                         OperandType::kUnorderedAccessView;
-                                                });
+    return stage.program &&
+           std::ranges::any_of(stage.program->declarations.resources,
+                               [](const shader::ResourceRange& range) {
+                                 return range.type == OperandType::kUnorderedAccessView;
+                               });
   }
 
   bool ReadOutputs() {
     pipeline_.vertex_writes_memory =
-        WritesMemory(pipeline_.vertex) || WritesMemory(pipeline_.geometry);
+        WritesMemory(pipeline_.vertex) || WritesMemory(pipeline_.geometry) ||
+        (pipeline_.tessellation && (WritesMemory(pipeline_.tessellation->hull) ||
+                                    WritesMemory(pipeline_.tessellation->domain)));
     const Program* program = pipeline_.pixel.program.get();
     if (!program) return true;
     for (UINT i = 0; i < D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT; ++i) {
@@ -199,10 +214,9 @@ class Builder {
     const bool changes_tests =
         pipeline_.depth_output || pipeline_.stencil_output || pipeline_.coverage_output;
     const bool is_forced = program && program->declarations.force_early_depth_stencil;
-    pipeline_.tests_early =
-        !program || is_forced ||
-        (!changes_tests && !pipeline_.writes_memory && !program->may_discard &&
-         !pipeline_.blend.AlphaToCoverageEnable);
+    pipeline_.tests_early = !program || is_forced ||
+                            (!changes_tests && !pipeline_.writes_memory && !program->may_discard &&
+                             !pipeline_.blend.AlphaToCoverageEnable);
     return true;
   }
 

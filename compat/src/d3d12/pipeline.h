@@ -10,6 +10,7 @@
 #include "linkage.h"
 #include "root_signature.h"
 #include "shader_stage.h"
+#include "tessellation.h"
 
 namespace compat::d3d12 {
 
@@ -26,15 +27,17 @@ struct VertexElement {
 
 struct GraphicsPipeline {
   ShaderStage vertex;
+  std::optional<Tessellation> tessellation;
   ShaderStage geometry;  // May be missing, like the next.
   ShaderStage pixel;
 
   std::vector<VertexElement> vertex_elements;
   shader::Place vertex_id = 0;
   shader::Place instance_id = 0;
-  // Between the vertex and the geometry shader; without the latter its record is the raster's.
+  // What the geometry shader gets from the stage before it; without one that stage's records are
+  // the rasteriser's.
   RecordLayout geometry_record;
-  std::vector<std::vector<Link>> geometry_links;  // By vertex of the primitive.
+  VertexLinks geometry_links;
   RasterRecord raster_record;
   PixelInputs pixel_inputs;
   shader::Place color_outputs[D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT]{};
@@ -59,7 +62,7 @@ struct GraphicsPipeline {
   bool tests_early = false;
   // It changes memory, so primitives on the same pixel have to follow each other.
   bool writes_memory = false;
-  // The vertex or geometry shader does, so they run even when nothing is seen.
+  // A shader before it does, so they run even when nothing is seen.
   bool vertex_writes_memory = false;
 };
 

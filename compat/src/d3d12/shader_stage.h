@@ -23,5 +23,8 @@ struct ShaderStage {
 // that the signature does not feed. Pipelines with the same shader share its program.
 bool LoadStage(const D3D12_SHADER_BYTECODE& code, dxbc::ProgramType type,
                const RootSignature& signature, ShaderStage& stage, std::string& error);
+// The same for a program that is there already.
+bool LoadStage(std::shared_ptr<const shader::Program> program, const RootSignature& signature,
+               ShaderStage& stage, std::string& error);
 
 }  // namespace compat::d3d12

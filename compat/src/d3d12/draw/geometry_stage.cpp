@@ -1,40 +1,17 @@
 #include "geometry_stage.h"
 
-#include <immintrin.h>
-
 #include <algorithm>
 #include <bit>
 #include <cstring>
+
+#include "vertex_records.h"
 
 namespace compat::d3d12 {
 namespace {
 
 using shader::kLaneCount;
 using shader::LaneMask;
-using shader::Lanes;
 using shader::Place;
-
-// Copies outputs of some lanes into records: `place` says where component i of a record stands.
-template <typename PlaceOf>
-void WriteRecords(const shader::Executor& executor, uint32_t component_count, PlaceOf place_of,
-                  int lane_count, float* records, uint32_t stride) {
-  static constexpr Lanes kNothing{};
-  for (uint32_t i = 0; i < component_count; i += 4) {
-    const float* sources[4];
-    for (uint32_t j = 0; j < 4; ++j) {
-      const Place place = i + j < component_count ? place_of(i + j) : Place{0};
-      sources[j] = place ? executor.lanes(place).floats() : kNothing.floats();
-    }
-    for (int lane = 0; lane < lane_count; lane += 4) {
-      __m128 rows[4];
-      for (int j = 0; j < 4; ++j) rows[j] = _mm_load_ps(sources[j] + lane);
-      _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
-      for (int j = 0; j < std::min(4, lane_count - lane); ++j) {
-        _mm_store_ps(records + (lane + j) * stride + i, rows[j]);
-      }
-    }
-  }
-}
 
 // Whether the triangle lies completely beside the tile.
 bool Misses(const Primitive& triangle, int tile_x, int tile_y) {
@@ -78,40 +55,46 @@ PrimitiveChunk GeometryStage::Run(const DrawCall& draw, const PrimitiveSource& s
                                   uint32_t instance, uint32_t first, uint32_t count) {
   const GraphicsPipeline& pipeline = *draw.pipeline;
   const bool has_geometry = static_cast<bool>(pipeline.geometry);
-  const RecordLayout& layout =
-      has_geometry ? pipeline.geometry_record : static_cast<const RecordLayout&>(pipeline.raster_record);
-  CollectVertices(draw, source, first, count);
-  const float* records = ShadeVertices(draw, instance, layout);
+  const RecordLayout& layout = has_geometry
+                                   ? pipeline.geometry_record
+                                   : static_cast<const RecordLayout&>(pipeline.raster_record);
+  uint32_t corner_count = source.vertices_per_primitive();
+  CollectVertices(source, first, count);
+  if (pipeline.tessellation) {
+    ShadeVertices(draw, instance, pipeline.tessellation->vertex_record);
+    patch_stage_.Run(draw, first, layout, arena_, vertices_);
+    corner_count = 3;
+  } else {
+    ShadeVertices(draw, instance, layout);
+  }
 
   primitives_.clear();
   PrimitiveSetup setup(draw, arena_, primitives_);
   if (has_geometry) {
-    RunGeometryShader(draw, source, records, setup);
+    RunGeometryShader(draw, corner_count, setup);
   } else if (!draw.area.is_empty()) {
-    AssemblePrimitives(source, records, layout.stride(), setup);
+    AssemblePrimitives(corner_count, layout.stride(), setup);
   }
   return SortIntoTiles();
 }
 
-void GeometryStage::CollectVertices(const DrawCall&, const PrimitiveSource& source, uint32_t first,
-                                    uint32_t count) {
+void GeometryStage::CollectVertices(const PrimitiveSource& source, uint32_t first, uint32_t count) {
   vertex_set_.Clear();
   indices_.clear();
-  corners_.clear();
+  vertices_.corners.clear();
   const uint32_t corner_count = source.vertices_per_primitive();
   for (uint32_t i = first; i < first + count; ++i) {
     uint32_t positions[PrimitiveSource::kMostVertices];
     source.Find(i, positions);
     for (uint32_t j = 0; j < corner_count; ++j) {
-      corners_.push_back(vertex_set_.Add(source.IndexAt(positions[j]), indices_));
+      vertices_.corners.push_back(vertex_set_.Add(source.IndexAt(positions[j]), indices_));
     }
   }
 }
 
-const float* GeometryStage::ShadeVertices(const DrawCall& draw, uint32_t instance,
-                                          const RecordLayout& layout) {
+void GeometryStage::ShadeVertices(const DrawCall& draw, uint32_t instance,
+                                  const RecordLayout& layout) {
   const GraphicsPipeline& pipeline = *draw.pipeline;
-  const auto component_count = static_cast<uint32_t>(layout.places.size());
   const uint32_t stride = layout.stride();
   auto* records = arena_.Take<float>(indices_.size() * stride);
   vertex_resources_.Set(*draw.arguments, pipeline.vertex);
@@ -127,11 +110,10 @@ const float* GeometryStage::ShadeVertices(const DrawCall& draw, uint32_t instanc
     if (!pipeline.vertex_elements.empty()) FetchElements(draw, &indices_[i], count, instance);
     const LaneMask lanes = (1u << count) - 1;
     vertex_executor_.Run(lanes, lanes);
-    WriteRecords(
-        vertex_executor_, component_count, [&](uint32_t j) { return layout.places[j]; }, count,
-        records + i * stride, stride);
+    WriteRecords(vertex_executor_, layout, count, records + i * stride);
   }
-  return records;
+  vertices_.records = records;
+  vertices_.count = indices_.size();
 }
 
 void GeometryStage::FetchElements(const DrawCall& draw, const uint32_t* indices, int count,
@@ -158,18 +140,18 @@ void GeometryStage::FetchElements(const DrawCall& draw, const uint32_t* indices,
   }
 }
 
-void GeometryStage::AssemblePrimitives(const PrimitiveSource& source, const float* records,
-                                       uint32_t stride, PrimitiveSetup& setup) {
-  screen_vertices_.resize(indices_.size());
-  for (size_t i = 0; i < indices_.size(); ++i) {
-    screen_vertices_[i] = setup.Project(records + i * stride);
+void GeometryStage::AssemblePrimitives(uint32_t corner_count, uint32_t stride,
+                                       PrimitiveSetup& setup) {
+  screen_vertices_.resize(vertices_.count);
+  for (size_t i = 0; i < vertices_.count; ++i) {
+    screen_vertices_[i] = setup.Project(vertices_.records + i * stride);
   }
+  const std::vector<uint32_t>& corners = vertices_.corners;
   const auto vertex = [&](size_t corner) -> const ScreenVertex& {
-    return screen_vertices_[corners_[corner]];
+    return screen_vertices_[corners[corner]];
   };
-  const uint32_t step = source.vertices_per_primitive();
-  for (size_t i = 0; i < corners_.size(); i += step) {
-    switch (step) {
+  for (size_t i = 0; i < corners.size(); i += corner_count) {
+    switch (corner_count) {
       case 1:
         setup.AddPoint(vertex(i));
         break;
@@ -186,17 +168,15 @@ void GeometryStage::AssemblePrimitives(const PrimitiveSource& source, const floa
   }
 }
 
-void GeometryStage::RunGeometryShader(const DrawCall& draw, const PrimitiveSource& source,
-                                      const float* records, PrimitiveSetup& setup) {
+void GeometryStage::RunGeometryShader(const DrawCall& draw, uint32_t corner_count,
+                                      PrimitiveSetup& setup) {
   const GraphicsPipeline& pipeline = *draw.pipeline;
   const shader::Program& program = *pipeline.geometry.program;
   const uint32_t input_stride = pipeline.geometry_record.stride();
   const RasterRecord& layout = pipeline.raster_record;
-  const auto component_count = static_cast<uint32_t>(layout.places.size());
   const uint32_t stride = layout.stride();
-  const uint32_t corner_count = source.vertices_per_primitive();
   const size_t vertex_count = std::min<size_t>(corner_count, pipeline.geometry_links.size());
-  const size_t primitive_count = corners_.size() / corner_count;
+  const size_t primitive_count = vertices_.corners.size() / corner_count;
   const uint32_t most_vertices = program.declarations.max_output_vertices;
 
   geometry_resources_.Set(*draw.arguments, pipeline.geometry);
@@ -206,12 +186,11 @@ void GeometryStage::RunGeometryShader(const DrawCall& draw, const PrimitiveSourc
     for (size_t vertex = 0; vertex < vertex_count; ++vertex) {
       const float* inputs[kLaneCount];
       for (int lane = 0; lane < count; ++lane) {
-        inputs[lane] = records + corners_[(first + lane) * corner_count + vertex] * input_stride;
+        const size_t corner = (first + lane) * corner_count + vertex;
+        inputs[lane] = vertices_.records + size_t{vertices_.corners[corner]} * input_stride;
       }
-      for (const Link& link : pipeline.geometry_links[vertex]) {
-        float* values = geometry_executor_.lanes(link.place).floats();
-        for (int lane = 0; lane < count; ++lane) values[lane] = inputs[lane][link.index];
-      }
+      ReadRecords(pipeline.geometry_links[vertex], {inputs, static_cast<size_t>(count)},
+                  geometry_executor_);
     }
     const LaneMask lanes = (1u << count) - 1;
     geometry_executor_.Run(lanes, lanes);
@@ -225,12 +204,9 @@ void GeometryStage::RunGeometryShader(const DrawCall& draw, const PrimitiveSourc
     }
     for (uint32_t vertex = 0; vertex < emitted; ++vertex) {
       WriteRecords(
-          geometry_executor_, component_count,
-          [&](uint32_t i) {
-            const Place place = layout.places[i];
-            return place ? program.EmittedPlace(vertex, place) : place;
-          },
-          count, created + size_t{vertex} * kLaneCount * stride, stride);
+          geometry_executor_, layout,
+          [&](Place place) { return place ? program.EmittedPlace(vertex, place) : place; }, count,
+          created + size_t{vertex} * kLaneCount * stride);
     }
     for (int lane = 0; lane < count; ++lane) {
       screen_vertices_.clear();
@@ -294,7 +270,8 @@ PrimitiveChunk GeometryStage::SortIntoTiles() {
     for (int y = tiles.top; y < tiles.bottom; ++y) {
       for (int x = tiles.left; x < tiles.right; ++x) {
         if (may_miss && Misses(primitive, x, y)) continue;
-        const auto tile = static_cast<uint32_t>((y - chunk.tiles.top) * width + x - chunk.tiles.left);
+        const auto tile =
+            static_cast<uint32_t>((y - chunk.tiles.top) * width + x - chunk.tiles.left);
         ++first_entries[tile + 1];
         touched_tiles_.push_back(uint64_t{tile} << 32 | i);
       }

@@ -6,6 +6,7 @@
 
 #include "../shader/executor.h"
 #include "arena.h"
+#include "patch_stage.h"
 #include "primitive.h"
 #include "primitive_setup.h"
 #include "primitive_source.h"
@@ -40,15 +41,11 @@ class GeometryStage {
     uint32_t round_ = 0;
   };
 
-  void CollectVertices(const DrawCall& draw, const PrimitiveSource& source, uint32_t first,
-                       uint32_t count);
-  // The records of the collected vertices, one after the other.
-  const float* ShadeVertices(const DrawCall& draw, uint32_t instance, const RecordLayout& layout);
+  void CollectVertices(const PrimitiveSource& source, uint32_t first, uint32_t count);
+  void ShadeVertices(const DrawCall& draw, uint32_t instance, const RecordLayout& layout);
   void FetchElements(const DrawCall& draw, const uint32_t* indices, int count, uint32_t instance);
-  void AssemblePrimitives(const PrimitiveSource& source, const float* records, uint32_t stride,
-                          PrimitiveSetup& setup);
-  void RunGeometryShader(const DrawCall& draw, const PrimitiveSource& source, const float* records,
-                         PrimitiveSetup& setup);
+  void AssemblePrimitives(uint32_t corner_count, uint32_t stride, PrimitiveSetup& setup);
+  void RunGeometryShader(const DrawCall& draw, uint32_t corner_count, PrimitiveSetup& setup);
   void AssembleStrip(dxbc::PrimitiveTopology topology, std::span<const ScreenVertex> vertices,
                      PrimitiveSetup& setup);
   PrimitiveChunk SortIntoTiles();
@@ -58,11 +55,12 @@ class GeometryStage {
   shader::Executor geometry_executor_;
   ShaderResources vertex_resources_;
   ShaderResources geometry_resources_;
+  PatchStage patch_stage_;
 
   // Of the part at hand.
   VertexSet vertex_set_;
   std::vector<uint32_t> indices_;
-  std::vector<uint32_t> corners_;  // Numbers of vertices, for each primitive in turn.
+  VertexList vertices_;
   std::vector<ScreenVertex> screen_vertices_;
   std::vector<Primitive> primitives_;
   std::vector<uint64_t> touched_tiles_;

@@ -27,10 +27,19 @@ Topology Describe(D3D12_PRIMITIVE_TOPOLOGY topology) {
   }
 }
 
+Topology DescribePatches(D3D12_PRIMITIVE_TOPOLOGY topology, const Tessellation& tessellation) {
+  const uint32_t points = topology - D3D_PRIMITIVE_TOPOLOGY_1_CONTROL_POINT_PATCHLIST + 1;
+  const bool is_known = points == tessellation.input_points && points >= 1 &&
+                        points <= PrimitiveSource::kMostVertices;
+  return {is_known ? points : 0, false};
+}
+
 }  // namespace
 
 PrimitiveSource::PrimitiveSource(const DrawCall& draw) {
-  const Topology topology = Describe(draw.topology);
+  const std::optional<Tessellation>& tessellation = draw.pipeline->tessellation;
+  const Topology topology =
+      tessellation ? DescribePatches(draw.topology, *tessellation) : Describe(draw.topology);
   vertices_per_primitive_ = topology.vertices_per_primitive;
   is_strip_ = topology.is_strip;
   if (vertices_per_primitive_ == 0 || draw.vertex_count < vertices_per_primitive_) return;

@@ -8,6 +8,9 @@ namespace {
 // Parts share no vertices, so they should not be too small, nor too few for the threads.
 constexpr uint32_t kLargestPart = 256;
 constexpr uint32_t kSmallestPart = 32;
+// Patches become many triangles each.
+constexpr uint32_t kMostPatches = 16;
+constexpr uint32_t kTrianglesPerPatch = 256;
 
 // What is collected takes memory.
 constexpr uint64_t kMostPrimitives = 1 << 18;
@@ -34,29 +37,43 @@ bool Renderer::is_full() const {
 void Renderer::DivideIntoParts() {
   parts_.clear();
   const auto threads = static_cast<uint32_t>(workers_.count());
-  for (Draw& draw : draws_) {
-    draw.first_part = static_cast<uint32_t>(parts_.size());
+  for (const Draw& draw : draws_) {
+    const bool has_patches = draw.call.pipeline->tessellation.has_value();
     const uint32_t count = draw.source.primitive_count();
-    const uint32_t size = std::clamp(count / (threads * 2), kSmallestPart, kLargestPart);
+    const uint32_t size = std::clamp(count / (threads * 2), has_patches ? 1 : kSmallestPart,
+                                     has_patches ? kMostPatches : kLargestPart);
     for (uint32_t instance = 0; instance < draw.call.instance_count; ++instance) {
       for (uint32_t first = 0; first < count; first += size) {
-        parts_.push_back({static_cast<uint32_t>(&draw - draws_.data()), instance, first,
-                          std::min(size, count - first)});
+        const uint32_t part_size = std::min(size, count - first);
+        parts_.push_back({static_cast<uint32_t>(&draw - draws_.data()), instance, first, part_size,
+                          part_size * (has_patches ? kTrianglesPerPatch : 1)});
       }
     }
-    draw.end_part = static_cast<uint32_t>(parts_.size());
   }
 }
 
 void Renderer::Finish() {
-  if (draws_.empty()) return;
   DivideIntoParts();
-  chunks_.resize(parts_.size());
-  workers_.Run(static_cast<uint32_t>(parts_.size()), [this](int worker, uint32_t number) {
-    const Part& part = parts_[number];
+  for (size_t first = 0; first < parts_.size();) {
+    size_t end = first;
+    for (uint64_t primitives = 0; end < parts_.size() && primitives < kMostPrimitives; ++end) {
+      primitives += parts_[end].expected_primitives;
+    }
+    DrawParts(std::span(parts_).subspan(first, end - first));
+    first = end;
+  }
+  states_.Clear();
+  draws_.clear();
+  primitive_count_ = 0;
+}
+
+void Renderer::DrawParts(std::span<const Part> parts) {
+  chunks_.resize(parts.size());
+  workers_.Run(static_cast<uint32_t>(parts.size()), [&](int worker, uint32_t number) {
+    const Part& part = parts[number];
     const Draw& draw = draws_[part.draw];
-    chunks_[number] =
-        stages_[worker]->geometry.Run(draw.call, draw.source, part.instance, part.first, part.count);
+    chunks_[number] = stages_[worker]->geometry.Run(draw.call, draw.source, part.instance,
+                                                    part.first, part.count);
   });
 
   Area tiles;
@@ -64,29 +81,26 @@ void Renderer::Finish() {
   const int width = tiles.right - tiles.left;
   const int tile_count = width * (tiles.bottom - tiles.top);
   workers_.Run(static_cast<uint32_t>(tile_count), [&](int worker, uint32_t number) {
-    DrawTile(stages_[worker]->pixel, tiles.left + static_cast<int>(number) % width,
+    DrawTile(parts, stages_[worker]->pixel, tiles.left + static_cast<int>(number) % width,
              tiles.top + static_cast<int>(number) / width);
   });
-
   for (const auto& stages : stages_) stages->geometry.Clear();
-  states_.Clear();
-  draws_.clear();
-  primitive_count_ = 0;
 }
 
-void Renderer::DrawTile(PixelStage& stage, int x, int y) {
-  for (const Draw& draw : draws_) {
-    bool has_begun = false;
-    for (uint32_t i = draw.first_part; i < draw.end_part; ++i) {
-      const PrimitiveChunk& chunk = chunks_[i];
-      for (const uint32_t number : chunk.At(x, y)) {
-        if (!has_begun) stage.Begin(draw.call);
-        has_begun = true;
-        stage.Draw(chunk.primitives[number], x, y);
-      }
+void Renderer::DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y) {
+  constexpr uint32_t kNoDraw = ~0u;
+  uint32_t draw = kNoDraw;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const std::span<const uint32_t> numbers = chunks_[i].At(x, y);
+    if (numbers.empty()) continue;
+    if (parts[i].draw != draw) {
+      if (draw != kNoDraw) stage.End();
+      draw = parts[i].draw;
+      stage.Begin(draws_[draw].call);
     }
-    if (has_begun) stage.End();
+    for (const uint32_t number : numbers) stage.Draw(chunks_[i].primitives[number], x, y);
   }
+  if (draw != kNoDraw) stage.End();
 }
 
 }  // namespace compat::d3d12

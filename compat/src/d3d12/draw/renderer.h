@@ -1,10 +1,11 @@
-// Carries out draws. It collects them until something else needs their results: then first all their
-// vertices are worked on, in parts, and after them the screen, tile by tile. In each tile the
-// primitives of all draws follow each other in the order in which they were asked for, so every pixel
-// sees them in that order, whatever the number of threads.
+// Carries out draws. It collects them until something else needs their results: then first all
+// their vertices are worked on, in parts, and after them the screen, tile by tile. In each tile the
+// primitives of all draws follow each other in the order in which they were asked for, so every
+// pixel sees them in that order, whatever the number of threads.
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "../workers.h"
@@ -36,8 +37,6 @@ class Renderer {
   struct Draw {
     DrawCall call;
     PrimitiveSource source;
-    uint32_t first_part = 0;
-    uint32_t end_part = 0;
   };
 
   struct Part {
@@ -45,6 +44,7 @@ class Renderer {
     uint32_t instance;
     uint32_t first;
     uint32_t count;
+    uint32_t expected_primitives;
   };
 
   // One for each thread.
@@ -54,7 +54,8 @@ class Renderer {
   };
 
   void DivideIntoParts();
-  void DrawTile(PixelStage& stage, int x, int y);
+  void DrawParts(std::span<const Part> parts);
+  void DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y);
 
   Workers& workers_;
   std::vector<std::unique_ptr<Stages>> stages_;

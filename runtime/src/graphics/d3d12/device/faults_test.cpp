@@ -155,7 +155,7 @@ TEST(Faults, PipelinesAreRefused) {
       {__LINE__, {}, pixel_shader, "no vertex shader"},
       {__LINE__, pixel_shader, pixel_shader, "another stage"},
       {__LINE__, vertex_shader, damaged, "pixel shader"},
-      {__LINE__, vertex_shader, std::span(pixel_shader).first(3), "too short"},
+      {__LINE__, vertex_shader, std::span(pixel_shader).first(3), "not a shader container"},
       {__LINE__, vertex_shader, std::span(pixel_shader).first(60), "pixel shader"},
       {__LINE__, vertex_shader, unlinked, "OTHER"},
       {__LINE__, vertex_shader, unfed, "t99"},
