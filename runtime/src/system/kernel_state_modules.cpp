@@ -96,6 +96,7 @@ object_ref<XModule> KernelState::GetModule(std::string_view name, bool user_only
   // Links may lead to the module.
   filesystem::Entry* const entry = file_system_ ? file_system_->ResolvePath(name) : nullptr;
   const std::string path = entry ? entry->absolute_path() : std::string(name);
+  if (executable_module_ && executable_module_->Matches(path)) return executable_module_;
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
   return FindMatching(user_modules_, path);
 }

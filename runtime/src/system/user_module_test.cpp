@@ -4,6 +4,7 @@
 #include <image_builder/xex_patch.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
+#include <orvane/filesystem/read_patch.h>
 #include <orvane/platform/byte_stream.h>
 #include <orvane/ppc/guest_memory.h>
 #include <orvane/system/user_module.h>
@@ -79,6 +80,17 @@ TEST_F(UserModuleTest, RunsTheSameProgramFromEveryStorageForm) {
     Close(thread);
     kernel_state()->SetExecutableModule({});
   }
+}
+
+// These cannot be mapped.
+TEST_F(UserModuleTest, ReadsFilesAsTheGuestSeesThem) {
+  const XexFile file = BuildXex(Program(5));
+  WriteFile("patched.xex", file.bytes);
+  const uint32_t answer = file.header_size() + 0x803;
+  ASSERT_TRUE(
+      filesystem::RegisterReadPatchSet(folder_ / "patched.xex", "answer", {{answer, {5}, {7}}}));
+  const auto module = Load("game:\\patched.xex");
+  EXPECT_EQ(GuestBytes(kAnswer, 4), (std::vector<uint8_t>{0, 0, 0, 7}));
 }
 
 TEST_F(UserModuleTest, TellsTheGuestWhereItIs) {
