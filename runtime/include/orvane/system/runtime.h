@@ -1,5 +1,6 @@
 // The one object that owns every part of the console. The application creates it, sets it up, loads
-// the game into it and deletes it at the end. At most one is set up at a time.
+// the game into it and deletes it at the end. At most one is set up at a time. All of it is for the
+// UI thread, except that any thread may read.
 #pragma once
 
 #include <orvane/system/interfaces.h>
@@ -56,11 +57,15 @@ class Runtime {
   // The runtime that is set up, or null.
   static Runtime* GetInstance() { return instance_; }
 
-  X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
+  // The second also makes the game's translated functions known. When setting up fails while the
+  // graphics system has a presenter, which the application's drawers may hang on, everything stays
+  // until Shutdown; otherwise it is gone already.
   X_STATUS Setup(RuntimeConfig config);
+  X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
   X_STATUS LoadXexImage(std::string_view guest_path);
   // The game's main thread, suspended; null when the game cannot start.
   system::object_ref<system::XThread> PrepareModuleLaunch();
+  // No guest thread may run any more. Does nothing the second time.
   void Shutdown();
 
   const std::filesystem::path& game_data_root() const { return game_data_root_; }
@@ -74,7 +79,10 @@ class Runtime {
   runtime::FunctionDispatcher* function_dispatcher() const { return function_dispatcher_.get(); }
   filesystem::VirtualFileSystem* file_system() const { return file_system_.get(); }
   system::KernelState* kernel_state() const { return kernel_state_.get(); }
-  system::IGraphicsSystem* graphics_system() const { return graphics_system_.get(); }
+  // Null in tool mode.
+  system::IGraphicsSystem* graphics_system() const {
+    return tool_mode_ ? nullptr : graphics_system_.get();
+  }
   system::IAudioSystem* audio_system() const { return audio_system_.get(); }
   system::IInputSystem* input_system() const { return input_system_.get(); }
 
@@ -88,7 +96,14 @@ class Runtime {
  private:
   static inline constinit Runtime* instance_ = nullptr;
 
+  X_STATUS FailSetup(std::string_view reason, X_STATUS status = X_STATUS_UNSUCCESSFUL);
+  X_STATUS LeaveSetup(X_STATUS status);
+  void SetupInput(const RuntimeConfig& config);
+  void SetupAudio(const RuntimeConfig& config);
+  X_STATUS SetupGraphics();
   bool SetupVfs();
+  bool MountGame(const std::filesystem::path& root);
+  void MountUpdate();
 
   std::filesystem::path game_data_root_;
   std::filesystem::path user_data_root_;
