@@ -2,6 +2,7 @@
 // any operation, and some of them wait.
 #pragma once
 
+#include <orvane/core/endian.h>
 #include <orvane/system/xobject.h>
 
 #include <atomic>
@@ -22,8 +23,8 @@ struct XSocketAddress {
 static_assert(sizeof(XSocketAddress) == 16);
 
 struct XSocketPacket {
-  uint32_t source_address;
-  uint16_t source_port;
+  be_u16 source_port;
+  be_u32 source_address;
   std::vector<uint8_t> data;
 };
 
@@ -40,7 +41,7 @@ class XSocket final : public XObject {
   uint16_t bound_port() const { return bound_port_; }
 
   // Status results say whether the host's call succeeded, the others are its own results. The
-  // host's last socket error tells more.
+  // host's last socket error tells more. Numbers behind pointers are in the host's byte order.
   X_STATUS Initialize(int32_t af, int32_t type, int32_t proto);
   X_STATUS Close();
   X_STATUS SetOption(int32_t level, int32_t option, const void* value, int32_t length);

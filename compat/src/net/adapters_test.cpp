@@ -1,0 +1,42 @@
+#include <gtest/gtest.h>
+#include <iphlpapi.h>
+
+#include <string>
+#include <vector>
+
+namespace {
+
+TEST(Adapters, TellWhatTheyAre) {
+  ULONG size = 0;
+  ASSERT_EQ(GetAdaptersAddresses(AF_INET, GAA_FLAG_INCLUDE_PREFIX, nullptr, nullptr, &size),
+            ERROR_BUFFER_OVERFLOW);
+  ASSERT_GT(size, 0u);
+  std::vector<char> buffer(size);
+  auto* const adapters = reinterpret_cast<IP_ADAPTER_ADDRESSES*>(buffer.data());
+  ULONG too_small = size - 1;
+  EXPECT_EQ(GetAdaptersAddresses(AF_INET, 0, nullptr, adapters, &too_small), ERROR_BUFFER_OVERFLOW);
+  EXPECT_EQ(too_small, size);
+  ASSERT_EQ(GetAdaptersAddresses(AF_INET, 0, nullptr, adapters, &size), ERROR_SUCCESS);
+
+  // The loopback device is everywhere and the same.
+  const IP_ADAPTER_ADDRESSES* adapter = adapters;
+  while (adapter && std::u16string_view(adapter->FriendlyName) != u"lo") adapter = adapter->Next;
+  ASSERT_TRUE(adapter);
+  EXPECT_EQ(std::u16string_view(adapter->Description), u"lo");
+  EXPECT_EQ(adapter->OperStatus, IfOperStatusUp);
+  EXPECT_EQ(adapter->PhysicalAddressLength, 6u);
+  const IP_ADAPTER_UNICAST_ADDRESS* const unicast = adapter->FirstUnicastAddress;
+  ASSERT_TRUE(unicast);
+  EXPECT_EQ(unicast->OnLinkPrefixLength, 8);
+  EXPECT_EQ(unicast->Address.iSockaddrLength, 16);
+  const auto& address = *reinterpret_cast<const sockaddr_in*>(unicast->Address.lpSockaddr);
+  EXPECT_EQ(address.sin_family, AF_INET);
+  EXPECT_EQ(ntohl(address.sin_addr.s_addr), INADDR_LOOPBACK);
+}
+
+TEST(Adapters, RefusesOtherFamilies) {
+  ULONG size = 0;
+  EXPECT_EQ(GetAdaptersAddresses(23, 0, nullptr, nullptr, &size), ERROR_INVALID_PARAMETER);
+}
+
+}  // namespace

@@ -1,0 +1,48 @@
+#include "test_sockets.h"
+
+namespace compat {
+namespace {
+
+constexpr ULONG kLoopbackBroadcast = 0x7FFFFFFF;
+
+TEST(Broadcast, ReachesSocketsBoundToAnAddress) {
+  TestSocket receiver(SOCK_DGRAM), sender(SOCK_DGRAM);
+  receiver.Bind(INADDR_LOOPBACK);
+  sender.Bind(INADDR_LOOPBACK).SetOption(SO_BROADCAST, 1);
+  const USHORT port = ntohs(receiver.Local().sin_port);
+
+  EXPECT_EQ(receiver.Local().sin_addr.s_addr, htonl(INADDR_LOOPBACK));
+  for (const ULONG address : {kLoopbackBroadcast, INADDR_BROADCAST, INADDR_LOOPBACK}) {
+    SCOPED_TRACE(address);
+    EXPECT_EQ(sender.SendTo(Address(port, address), "anybody?"), 8) << WSAGetLastError();
+    sockaddr_in from = {};
+    EXPECT_EQ(receiver.Receive(&from), "anybody?");
+    EXPECT_EQ(from.sin_addr.s_addr, htonl(INADDR_LOOPBACK));
+    EXPECT_EQ(receiver.SendTo(from, "I"), 1);
+    EXPECT_EQ(sender.Receive(), "I");
+  }
+}
+
+TEST(Broadcast, NeedsPermission) {
+  TestSocket sender(SOCK_DGRAM);
+  EXPECT_EQ(sender.SendTo(Address(9, kLoopbackBroadcast), "x"), SOCKET_ERROR);
+  EXPECT_EQ(WSAGetLastError(), WSAEACCES);
+  sender.SetOption(SO_BROADCAST, 1);
+  EXPECT_EQ(sender.SendTo(Address(9, kLoopbackBroadcast), "x"), 1);
+  sender.SetOption(SO_BROADCAST, 0);
+  EXPECT_EQ(sender.SendTo(Address(9, kLoopbackBroadcast), "x"), SOCKET_ERROR);
+}
+
+// A socket of one device can be bound again after a port was taken.
+TEST(Broadcast, BindingCanBeTriedAgain) {
+  TestSocket first(SOCK_DGRAM), second(SOCK_DGRAM);
+  const sockaddr_in taken = first.Bind().Local();
+  EXPECT_EQ(bind(second, Generic(taken), sizeof taken), SOCKET_ERROR);
+  EXPECT_EQ(WSAGetLastError(), WSAEADDRINUSE);
+  second.Bind();
+  EXPECT_EQ(first.SendTo(second.Local(), "text"), 4);
+  EXPECT_EQ(second.Receive(), "text");
+}
+
+}  // namespace
+}  // namespace compat

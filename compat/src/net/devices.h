@@ -1,0 +1,27 @@
+// The host's network devices with their IPv4 addresses.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace compat {
+
+struct DeviceAddress {
+  uint32_t address;  // in network order
+  uint8_t prefix_length;
+};
+
+struct NetworkDevice {
+  std::string name;
+  bool is_up = false;  // and connected
+  std::array<uint8_t, 8> hardware_address{};
+  uint8_t hardware_address_length = 0;
+  std::vector<DeviceAddress> addresses;
+};
+
+// In the host's order. Empty when it does not tell.
+std::vector<NetworkDevice> NetworkDevices();
+
+}  // namespace compat
