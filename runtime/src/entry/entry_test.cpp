@@ -102,7 +102,7 @@ TEST(Entry, ReportsAnExceptionAndFails) {
   EXPECT_EQ(RunProgram({.on_initialize = on_initialize}), 1);
   EXPECT_NE(testing::internal::GetCapturedStderr().find("no room for \xEF\xBF\xBD"),
             std::string::npos);
-  EXPECT_EQ(events.back(), "deleted");
+  EXPECT_EQ(events, kWholeLife);
 }
 
 TEST(Entry, FailsWithoutHooksWhenComIsTaken) {
