@@ -1,134 +1,121 @@
 #include "descriptor_wait.h"
 
 #include <sys/epoll.h>
-#include <sys/prctl.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <climits>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <vector>
 
-#include "../kernel/sync/affinity.h"
-#include "../kernel/sync/event.h"
+#include "../kernel/sync/waitable.h"
 
 namespace compat {
 namespace {
 
-// What one thread waits for: a set of its own, which is itself a descriptor that the poller waits
-// for. The poller may hold news of it when the wait is over, so it is never freed but used again.
-struct Watch {
-  explicit Watch(int set) : set(set) {}
+constexpr uint64_t kMillisecond = 1'000'000;
 
-  const int set;
-  Event news{/*manual_reset=*/true, /*is_set=*/false};
-};
-
-class Poller {
+// Where one thread sleeps: at a set of descriptors, one of which is for waking it. Unlike a plain
+// poll, the set does not keep closed sockets alive. Others may wake the thread late, so sleepers
+// are never freed but used again.
+class Sleeper final : public HostSleep {
  public:
-  // Never destroyed: threads wait until the process ends.
-  static Poller& Get() {
-    static Poller& instance = *new Poller;
-    return instance;
+  ~Sleeper() {
+    close(set_);
+    close(waker_);
   }
+  // False when the process has no descriptors left.
+  bool Initialize() { return Add({.fd = waker_, .events = POLLIN, .revents = 0}); }
 
-  // Null when the process has no descriptors left.
-  Watch* Take() {
-    std::lock_guard guard(lock_);
-    if (unused_.empty() && !Add()) return nullptr;
-    Watch* const watch = unused_.back();
-    unused_.pop_back();
-    return watch;
+  bool Add(const pollfd& descriptor) {
+    epoll_event event = {.events = static_cast<uint32_t>(descriptor.events),
+                         .data = {.fd = descriptor.fd}};
+    return epoll_ctl(set_, EPOLL_CTL_ADD, descriptor.fd, &event) == 0;
   }
-  void GiveBack(Watch* watch) {
-    std::lock_guard guard(lock_);
-    unused_.push_back(watch);
+  void Remove(int descriptor) { epoll_ctl(set_, EPOLL_CTL_DEL, descriptor, nullptr); }
+
+  bool Sleep(uint64_t deadline) override {
+    const uint64_t now = MonotonicNow();
+    const uint64_t remaining = deadline > now ? (deadline - now - 1) / kMillisecond + 1 : 0;
+    epoll_event event;
+    const int count = epoll_wait(
+        set_, &event, 1,
+        deadline == kNever ? -1 : static_cast<int>(std::min<uint64_t>(remaining, INT_MAX)));
+    if (count < 0) return true;  // by a signal
+    if (count == 0) return MonotonicNow() < deadline;
+    if (event.data.fd != waker_) return false;
+    eventfd_t times;
+    eventfd_read(waker_, &times);
+    return !is_interrupted_.exchange(false);
   }
-
-  // Tells once when the watch's set has something ready.
-  void Report(Watch* watch) { Register(EPOLL_CTL_MOD, watch, EPOLLIN | EPOLLONESHOT); }
-
-  void WakeAll() {
-    std::lock_guard guard(lock_);
-    for (const auto& watch : watches_) watch->news.Set();
+  void Wake() override { eventfd_write(waker_, 1); }
+  void Interrupt() {
+    is_interrupted_ = true;
+    Wake();
   }
 
  private:
-  Poller() = default;
-
-  [[noreturn]] void Run() {
-    RunOnAllProcessors();  // whatever its creator does
-    prctl(PR_SET_NAME, "socket poller");
-    for (;;) {
-      epoll_event events[16];
-      const int count = epoll_wait(sets_, events, std::size(events), -1);
-      for (int i = 0; i < count; ++i) static_cast<Watch*>(events[i].data.ptr)->news.Set();
-    }
-  }
-
-  bool Add() {
-    const int set = epoll_create1(EPOLL_CLOEXEC);
-    if (set < 0) return false;
-    auto watch = std::make_unique<Watch>(set);
-    if (!Register(EPOLL_CTL_ADD, watch.get(), 0)) {
-      close(set);
-      return false;
-    }
-    if (watches_.empty()) std::thread([this] { Run(); }).detach();
-    unused_.push_back(watch.get());
-    watches_.push_back(std::move(watch));
-    return true;
-  }
-
-  bool Register(int operation, Watch* watch, uint32_t events) {
-    epoll_event event = {.events = events, .data = {.ptr = watch}};
-    return epoll_ctl(sets_, operation, watch->set, &event) == 0;
-  }
-
-  const int sets_ = epoll_create1(EPOLL_CLOEXEC);
-  std::mutex lock_;
-  std::vector<std::unique_ptr<Watch>> watches_;
-  std::vector<Watch*> unused_;
+  const int set_ = epoll_create1(EPOLL_CLOEXEC);
+  const int waker_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  std::atomic<bool> is_interrupted_{false};
 };
+
+struct Sleepers {
+  std::mutex lock;
+  std::vector<std::unique_ptr<Sleeper>> all;
+  std::vector<Sleeper*> unused;
+};
+// Never destroyed: threads wait until the process ends.
+Sleepers& sleepers() {
+  static Sleepers& instance = *new Sleepers;
+  return instance;
+}
+
+Sleeper* TakeSleeper() {
+  Sleepers& pool = sleepers();
+  std::lock_guard guard(pool.lock);
+  if (pool.unused.empty()) {
+    auto sleeper = std::make_unique<Sleeper>();
+    if (!sleeper->Initialize()) return nullptr;
+    pool.all.push_back(std::move(sleeper));
+    return pool.all.back().get();
+  }
+  Sleeper* const sleeper = pool.unused.back();
+  pool.unused.pop_back();
+  return sleeper;
+}
 
 // One wait. Its thread may be ended in the middle.
 class DescriptorWait {
  public:
   explicit DescriptorWait(std::span<const pollfd> descriptors) : descriptors_(descriptors) {
-    if (!watch_) return;
-    watch_->news.Reset();
     for (const pollfd& descriptor : descriptors_) {
-      if (descriptor.fd < 0) continue;
-      epoll_event event = {.events = static_cast<uint32_t>(descriptor.events), .data = {}};
       // One that was put out of use cannot be waited for, and nobody will say so later.
-      if (epoll_ctl(watch_->set, EPOLL_CTL_ADD, descriptor.fd, &event) != 0) watch_->news.Set();
+      if (sleeper_ && descriptor.fd >= 0 && !sleeper_->Add(descriptor)) sleeper_->Interrupt();
     }
-    Poller::Get().Report(watch_);
   }
   ~DescriptorWait() {
-    if (!watch_) return;
-    for (const pollfd& descriptor : descriptors_) {
-      epoll_ctl(watch_->set, EPOLL_CTL_DEL, descriptor.fd, nullptr);
-    }
-    Poller::Get().GiveBack(watch_);
+    if (!sleeper_) return;
+    for (const pollfd& descriptor : descriptors_) sleeper_->Remove(descriptor.fd);
+    Sleepers& pool = sleepers();
+    std::lock_guard guard(pool.lock);
+    pool.unused.push_back(sleeper_);
   }
   DescriptorWait(const DescriptorWait&) = delete;
   DescriptorWait& operator=(const DescriptorWait&) = delete;
 
   void Until(uint64_t deadline) {
-    if (watch_) {
-      Waitable* const news[] = {&watch_->news};
-      Wait(news, {.deadline = deadline});
-    } else {
-      // Without a descriptor to wait with, look again soon.
-      Wait({}, {.deadline = std::min(deadline, MonotonicNow() + 1'000'000)});
-    }
+    // Without descriptors of its own, look again soon.
+    if (!sleeper_) deadline = std::min(deadline, MonotonicNow() + kMillisecond);
+    Wait({}, {.deadline = deadline, .host_sleep = sleeper_});
   }
 
  private:
   const std::span<const pollfd> descriptors_;
-  Watch* const watch_ = Poller::Get().Take();
+  Sleeper* const sleeper_ = TakeSleeper();
 };
 
 }  // namespace
@@ -138,7 +125,9 @@ void WaitForDescriptors(std::span<const pollfd> descriptors, uint64_t deadline) 
 }
 
 void EndDescriptorWaits() {
-  Poller::Get().WakeAll();
+  Sleepers& pool = sleepers();
+  std::lock_guard guard(pool.lock);
+  for (const auto& sleeper : pool.all) sleeper->Interrupt();
 }
 
 }  // namespace compat

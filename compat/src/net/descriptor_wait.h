@@ -1,5 +1,5 @@
-// Waits for descriptors of the host that go through the dispatcher, so that a thread can be paused
-// and ended in them. One thread sleeps in the system for all the others.
+// Waits for descriptors of the host that are waits of the dispatcher, so that a thread can be
+// paused and ended in them.
 #pragma once
 
 #include <poll.h>

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "devices.h"
 #include "host_address.h"
@@ -33,15 +34,16 @@ void Socket::OnHandlesClosed() {
 }
 
 int Socket::Bind(Endpoint local) {
+  uint32_t asked = INADDR_ANY;
   if (is_stream_) {
     // Ports of connections that ended lately can be used at once, as everybody expects here.
     HostOption(SOL_SOCKET, SO_REUSEADDR, 1);
   } else if (local.address != INADDR_ANY && BindToDevice(local.address)) {
-    local_address_ = local.address;
-    local.address = INADDR_ANY;
+    std::swap(asked, local.address);
   }
   const sockaddr_in address = HostAddress(local);
   if (::bind(descriptor_, Generic(address), sizeof address) != 0) return WinSockError(errno);
+  local_address_ = asked;
   has_port_ = true;
   return 0;
 }

@@ -126,9 +126,10 @@ TEST(WinSock, SaysWhatWentWrong) {
     int line;
     int64_t result;
     int error;
+    int expected;
   } cases[] = {
-#define CASE(call, error) \
-  {__LINE__, (WSASetLastError(0), static_cast<int64_t>(call)), WSAGetLastError() - error}
+#define CASE(call, wanted) \
+  {__LINE__, (WSASetLastError(0), static_cast<int64_t>(call)), WSAGetLastError(), wanted}
       CASE(socket(23, SOCK_STREAM, 0), WSAEAFNOSUPPORT),
       CASE(socket(AF_INET, 3, 0), WSAESOCKTNOSUPPORT),
       CASE(socket(AF_INET, SOCK_STREAM, IPPROTO_UDP), WSAEPROTONOSUPPORT),
@@ -157,7 +158,7 @@ TEST(WinSock, SaysWhatWentWrong) {
       CASE(recv(connection.client, buffer, 1, 0x4000), WSAEOPNOTSUPP),
       CASE(recv(datagrams, buffer, 1, 0), WSAEINVAL),  // not bound, so nothing could come
       CASE(send(datagrams, buffer, 1, 0), WSAENOTCONN),
-      CASE(datagrams.SendTo(Address(9, INADDR_BROADCAST), "x"), WSAEACCES),
+      CASE(datagrams.SendTo(Address(9, 0x7FFFFFFF), "x"), WSAEACCES),
       CASE(sendto(datagrams, buffer, 66'000, 0, Generic(taken), 16), WSAEMSGSIZE),
       CASE(sendto(datagrams, buffer, 65'510, 0, Generic(taken), 16), WSAEMSGSIZE),
       CASE(recv(bound, buffer, 1, 0), WSAEWOULDBLOCK),
@@ -169,7 +170,7 @@ TEST(WinSock, SaysWhatWentWrong) {
   };
   for (const auto& c : cases) {
     EXPECT_EQ(c.result, -1) << "line " << c.line;
-    EXPECT_EQ(c.error, 0) << "line " << c.line;
+    EXPECT_EQ(c.error, c.expected) << "line " << c.line;
   }
   CloseHandle(event);
 }

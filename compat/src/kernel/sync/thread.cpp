@@ -165,6 +165,7 @@ DWORD Thread::Wait(std::span<Waitable* const> objects, const WaitOptions& option
     } else {
       must_sleep = true;
       wait_ = &wait;
+      host_sleep_ = options.host_sleep;
       signal_.store(kWaiting, std::memory_order_relaxed);
       for (WaitBlock& block : wait.blocks) block.object->waiters_.PushBack(block);
       if (suspend_count_ > 0) standstill_.EndWaits(lock);
@@ -220,11 +221,16 @@ void Thread::Sleep(PendingWait& wait, uint64_t deadline) {
     if (signal_.load(std::memory_order_acquire) == kWoken) return;
     _mm_pause();
   }
-  uint32_t expected = kWaiting;
-  if (!signal_.compare_exchange_strong(expected, kSleeping, std::memory_order_acquire)) return;
+  const auto changes = [this](uint32_t from, uint32_t to) {
+    return signal_.compare_exchange_strong(from, to, std::memory_order_acquire);
+  };
+  HostSleep* host = host_sleep_;
+  if (!changes(kWaiting, host ? kSleepingInHost : kSleeping)) return;
   while (signal_.load(std::memory_order_acquire) != kWoken) {
-    if (FutexWait(signal_, kSleeping, deadline)) continue;
+    if (host ? host->Sleep(deadline) : FutexWait(signal_, kSleeping, deadline)) continue;
     deadline = kNever;
+    if (host) changes(kSleepingInHost, kSleeping);  // the news would not let it sleep any more
+    host = nullptr;
     Locked lock;
     if (wait_ != &wait) continue;  // ended meanwhile; the signal is on its way
     wait.is_due = true;
@@ -233,7 +239,10 @@ void Thread::Sleep(PendingWait& wait, uint64_t deadline) {
 }
 
 void Thread::Wake() {
-  if (signal_.exchange(kWoken, std::memory_order_release) == kSleeping) FutexWakeOne(&signal_);
+  HostSleep* const host = host_sleep_;  // the thread may be gone in a moment
+  const uint32_t state = signal_.exchange(kWoken, std::memory_order_release);
+  if (state == kSleeping) FutexWakeOne(&signal_);
+  if (state == kSleepingInHost) host->Wake();
 }
 
 // Procedure calls.

@@ -122,9 +122,10 @@ class Thread final : public Waitable {
 
   std::atomic<DWORD> id_{0};
 
-  // The one word the thread sleeps on.
-  enum : uint32_t { kWaiting, kSleeping, kWoken };
+  // The one word the thread sleeps on, unless its wait has another place for that.
+  enum : uint32_t { kWaiting, kSleeping, kSleepingInHost, kWoken };
   std::atomic<uint32_t> signal_{kWoken};
+  HostSleep* host_sleep_ = nullptr;
   Thread* next_woken_ = nullptr;
 
   PendingWait* wait_ = nullptr;

@@ -61,11 +61,24 @@ class Waitable : public KernelObject {
 
 enum class WaitFor { kAny, kAll };
 
+// A place to sleep at for waits that news from the host may end as well, such as of sockets.
+class HostSleep {
+ public:
+  // Until Wake; false at the deadline and when there is news. May return true early.
+  virtual bool Sleep(uint64_t deadline) = 0;
+  // From another thread. The wait may be over by now, and the next one have begun.
+  virtual void Wake() = 0;
+
+ protected:
+  ~HostSleep() = default;
+};
+
 struct WaitOptions {
   uint64_t deadline = kNever;
   WaitFor which = WaitFor::kAny;
   bool alertable = false;
   Waitable* signal_first = nullptr;
+  HostSleep* host_sleep = nullptr;  // its news end the wait as the deadline does
 };
 
 // Waits on the calling thread and returns what WaitForMultipleObjectsEx does. The caller keeps the
