@@ -1,6 +1,6 @@
 #include "executor.h"
 
-#include <immintrin.h>
+#include "../float_mode.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -8,25 +8,6 @@
 
 namespace compat::shader {
 namespace {
-
-// Round to nearest, no exceptions, denormals are zero on the way in and out of arithmetic.
-constexpr uint32_t kFloatMode = 0x9FC0;
-
-class FloatMode {
- public:
-  FloatMode() {
-    asm volatile("stmxcsr %0" : "=m"(saved_) : : "memory");
-    Load(kFloatMode);
-  }
-  ~FloatMode() { Load(saved_); }
-  FloatMode(const FloatMode&) = delete;
-
- private:
-  // The compiler must not move arithmetic across the change.
-  static void Load(uint32_t mode) { asm volatile("ldmxcsr %0" : : "m"(mode) : "memory"); }
-
-  uint32_t saved_;
-};
 
 HandlerSets ChooseHandlers(Executor::Processor processor) {
   const bool is_new = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("f16c");
@@ -61,7 +42,8 @@ void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources
     std::fill_n(lanes(place).words, kLaneCount, value);
   };
   if (program != program_) {
-    std::memset(file_.get(), 0, program->place_count * sizeof(Lanes));
+    // Inputs that nobody provides.
+    std::memset(file_.get(), 0, program->first_output * sizeof(Lanes));
     for (const auto& immediate : program->immediates) fill(immediate.place, immediate.value);
   }
   for (const Program::Constant& constant : program->constants) {
@@ -80,7 +62,7 @@ void Executor::Execute(const uint16_t* code, LaneMask occupied) {
   execution_.running = execution_.occupied = occupied;
   execution_.handlers = execution_.sets.all_lanes;
   auto* file = reinterpret_cast<std::byte*>(file_.get());
-  const FloatMode float_mode;
+  const d3d12::FloatMode float_mode;
   while (code) {
     code = execution_.handlers->by_word[*code](code, file, &execution_, execution_.handlers);
   }
