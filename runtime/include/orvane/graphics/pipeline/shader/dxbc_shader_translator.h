@@ -127,8 +127,6 @@ class DxbcShaderTranslator : public ShaderTranslator {
   uint32_t AssignCbuffer(uint32_t& index) { return Assign(index, cbuffer_count_); }
   uint32_t AssignSrv(uint32_t& index) { return Assign(index, srv_count_); }
   uint32_t AssignUav(uint32_t& index) { return Assign(index, uav_count_); }
-  // Guest code of a kind that no translation exists for.
-  void EmitUntranslated(std::string_view what);
 
   // What the guest's program keeps between its instructions.
   Scalar previous_scalar() const { return {system_temp_ps_pc_p0_a0_, 0}; }

@@ -9,7 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <memory>
+#include <random>
 
 namespace orvane::graphics {
 namespace {
@@ -386,6 +386,56 @@ TEST(TextureFetch, RegisterGradients) {
                     Pointwise(FloatNear(1e-6f), test.y_gradient));
       }
     }
+  }
+}
+
+// Whatever the instruction asks for, it gets the same with either kind of bindings.
+TEST(TextureFetch, RandomOptions) {
+  std::mt19937 random(1);
+  const auto below = [&](uint32_t end) { return static_cast<uint32_t>(random()) % end; };
+  const auto one_in_two = [&] { return below(2) != 0; };
+  const auto filter = [&] { return static_cast<TextureFilter>(below(4)); };
+  const auto offset = [&] { return static_cast<float>(below(32)) / 2 - 8; };
+  const auto sign = [&] { return static_cast<Sign>(below(4)); };
+  for (int round = 0; round < 200; ++round) {
+    const TextureFetchOptions options = {.dimension = static_cast<TextureDimension>(below(4)),
+                                         .unnormalized_coordinates = one_in_two(),
+                                         .mag_filter = filter(),
+                                         .min_filter = filter(),
+                                         .mip_filter = filter(),
+                                         .aniso_filter = static_cast<AnisoFilter>(below(8)),
+                                         .vol_mag_filter = filter(),
+                                         .vol_min_filter = filter(),
+                                         .use_computed_lod = one_in_two(),
+                                         .use_register_lod = one_in_two(),
+                                         .use_register_gradients = one_in_two(),
+                                         .lod_bias = offset() / 8,
+                                         .offset_x = offset(),
+                                         .offset_y = offset(),
+                                         .offset_z = offset()};
+    const GuestTexture texture = {.width = 1 + below(1024),
+                                  .height = 1 + below(1024),
+                                  .depth = 1 + below(64),
+                                  .is_3d = options.dimension == k3D && one_in_two(),
+                                  .signs = {sign(), sign(), sign(), sign()},
+                                  .exponent_bias = static_cast<int32_t>(below(64)) - 32,
+                                  .lod_bias = offset(),
+                                  .magnifies_linearly = one_in_two(),
+                                  .minifies_linearly = one_in_two()};
+    std::string destination;
+    for (uint32_t i = 0; i < 4; ++i) destination += "xyzwxyzw01_"[below(11)];
+    const Value coordinates = {offset(), offset() / 7, offset() / 3};
+
+    std::vector<Value> values;
+    for (const GuestShaderRunner::Options& form : kForms) {
+      Fetch fetch(round % 8 ? FetchOpcode::kTextureFetch : FetchOpcode::kGetWeights, options,
+                  destination, form);
+      fetch.runner().floats[1] = {1.5f, 0, 0, 0};
+      fetch.runner().floats[2] = {0.25f, 0.5f, 1.75f};
+      fetch.runner().floats[3] = {0.5f, 0.125f, 0.75f};
+      values.push_back(fetch.Run(texture, coordinates));
+    }
+    EXPECT_EQ(values[0], values[1]) << round;
   }
 }
 

@@ -141,7 +141,9 @@ TEST_F(VertexFetchTest, Formats) {
       for (uint32_t i = 0; i < kFetchCount; ++i) {
         block.push_back(Alu(Vector(V::kMax, Interpolator(i), R(i + 1), R(i + 1))));
       }
-      const std::vector<uint32_t> words = Program({ExecEnd(block)});
+      const std::vector<uint32_t> words =
+          Program({Exec(block), Alloc(AllocKind::kPosition),
+                   ExecEnd({Alu(Vector(V::kMax, Position(), R(1), R(1)))})});
       AssembledShader shader(ShaderType::kVertex, words);
       VertexShaderRunner runner(
           shader, {.interpolator_mask = 0xFFFF, .register_count = kFetchCount + 1},
@@ -175,10 +177,11 @@ TEST_F(VertexFetchTest, Formats) {
         interpreter_.temp_registers()[0][0] = static_cast<float>(lane);
         exports_.Clear();
         interpreter_.Execute();
-        for (uint32_t i = 0; i < kFetchCount; ++i) {
-          const auto value = runner.Interpolator(i, lane);
+        for (uint32_t i = 0; i <= kFetchCount; ++i) {
+          const bool is_position = i == kFetchCount;
+          const auto value = is_position ? runner.Position(lane) : runner.Interpolator(i, lane);
           for (uint32_t j = 0; j < 4; ++j) {
-            const float expected = exports_.values[i].components[j];
+            const float expected = exports_.values[is_position ? 62 : i].components[j];
             ASSERT_LE(std::abs(GetOrder(value[j]) - GetOrder(expected)), 2)
                 << shader.ucode_disassembly() << "interpolator " << i << " component " << j
                 << " lane " << lane << ": " << value[j] << " instead of " << expected;

@@ -302,8 +302,10 @@ TEST(MemoryExport, KilledPixels) {
       }
     }
     EXPECT_EQ(runner.Run(0b1111), kKilled);
-    const auto words = std::bit_cast<std::array<float, 8>>(
-        *reinterpret_cast<const std::array<uint32_t, 8>*>(runner.host().views[0].words.data()));
+    std::vector<float> words;
+    for (const uint32_t word : runner.host().views[0].words) {
+      words.push_back(std::bit_cast<float>(word));
+    }
     EXPECT_THAT(words, testing::ElementsAre(10, 1, 11, 0, 12, 0, 13, 1));
   }
 }

@@ -11,8 +11,15 @@ using namespace ucode;  // NOLINT: the programs read better.
 using V = AluVectorOpcode;
 using S = AluScalarOpcode;
 
-// A vertex shader of a hundred instructions, as games have them: matrices, lighting, a loop.
+// A vertex shader of a hundred instructions, as games have them: attributes, matrices, lighting, a
+// loop.
 std::vector<uint32_t> MakeVertexShader() {
+  const std::vector<Instruction> attributes = {
+      VertexFetch(R(1, "xyz1"), R(0, "x"), 0,
+                  {.format = VertexFormat::k_32_32_32_FLOAT, .stride = 8}),
+      MiniVertexFetch(R(6, "xyz0"), 0, {.format = VertexFormat::k_10_11_11, .offset = 3}),
+      MiniVertexFetch(R(7, "xy__"), 0, {.format = VertexFormat::k_16_16_FLOAT, .offset = 4}),
+      MiniVertexFetch(R(8), 0, {.format = VertexFormat::k_8_8_8_8, .offset = 5})};
   std::vector<Instruction> transform;
   for (uint32_t row = 0; row < 4; ++row) {
     const char* const kRows[] = {"x", "_y", "__z", "___w"};
@@ -28,8 +35,9 @@ std::vector<uint32_t> MakeVertexShader() {
     lighting.push_back(Alu(Vector(V::kMax, R(3, "x"), R(3), C(9))));
     lighting.push_back(Alu(Vector(V::kMad, R(5), R(3, "x"), C(i + 30), R(5))));
   }
-  return Program({Exec(transform), LoopStart(0, "end"), Label("body"), Exec(lighting),
-                  LoopEnd(0, "body"), Label("end"), Alloc(AllocKind::kInterpolators),
+  return Program({Exec(attributes), Exec(transform), LoopStart(0, "end"), Label("body"),
+                  Exec(lighting), LoopEnd(0, "body"), Label("end"),
+                  Alloc(AllocKind::kInterpolators),
                   ExecEnd({Alu(Vector(V::kMax, Interpolator(0), R(5), R(5)).Saturate()),
                            Alu(Vector(V::kMax, Interpolator(1), R(1), R(1)))})});
 }

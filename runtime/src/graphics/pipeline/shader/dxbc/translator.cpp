@@ -1,8 +1,6 @@
 #include <orvane/core/cvar.h>
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 ORVANE_CVAR(bool, dxbc_switch, true, "GPU/Shader", "Use switch statements in DXBC");
@@ -183,10 +181,6 @@ dxbc::Src DxbcShaderTranslator::LoadSystemConstant(SystemConstant constant, uint
     swizzle |= (first + std::min(i, info.components - 1)) << (2 * i);
   }
   return Src::CB(cbuffer_index_system_constants_, 0, info.offset / 16 + element, swizzle);
-}
-
-void DxbcShaderTranslator::EmitUntranslated(std::string_view what) {
-  EmitTranslationError(fmt::format("There is no translation of {}", what));
 }
 
 }  // namespace orvane::graphics
