@@ -22,18 +22,27 @@ LaneMask PixelsOf(Coverage coverage) {
   return (coverage & 1) | (coverage >> 3 & 2) | (coverage >> 6 & 4) | (coverage >> 9 & 8);
 }
 
-// A value at the four pixels of a quad.
+// Of the second and third vertex at the four pixels of a quad.
 struct QuadWeights {
   __m128 second;
   __m128 third;
+};
 
-  __m128 Mix(float first_value, float second_value, float third_value) const {
-    const __m128 first = _mm_set1_ps(first_value);
-    const __m128 to_second = _mm_sub_ps(_mm_set1_ps(second_value), first);
-    const __m128 to_third = _mm_sub_ps(_mm_set1_ps(third_value), first);
-    return _mm_add_ps(first,
-                      _mm_add_ps(_mm_mul_ps(to_second, second), _mm_mul_ps(to_third, third)));
+// A value that lies evenly on a primitive.
+struct Varying {
+  Varying(float first_value, float second_value, float third_value)
+      : first(_mm_set1_ps(first_value)),
+        to_second(_mm_sub_ps(_mm_set1_ps(second_value), first)),
+        to_third(_mm_sub_ps(_mm_set1_ps(third_value), first)) {}
+
+  __m128 At(const QuadWeights& weights) const {
+    return _mm_add_ps(first, _mm_add_ps(_mm_mul_ps(to_second, weights.second),
+                                        _mm_mul_ps(to_third, weights.third)));
   }
+
+  __m128 first;
+  __m128 to_second;
+  __m128 to_third;
 };
 
 // How the pixels of a quad differ from its first one.
@@ -57,6 +66,106 @@ QuadWeights InPerspective(const QuadWeights& screen, const Primitive& primitive)
   const __m128 third = _mm_mul_ps(screen.third, _mm_set1_ps(primitive.inverse_w[2]));
   const __m128 sum = _mm_add_ps(first, _mm_add_ps(second, third));
   return {_mm_div_ps(second, sum), _mm_div_ps(third, sum)};
+}
+
+struct Point {
+  float x = 0.0f;
+  float y = 0.0f;
+};
+
+// Where on a pixel an input is taken, and whether it lies evenly on the screen or on the primitive.
+enum InputPlace { kCenter, kCentroid, kDeepCenter, kDeepCentroid, kInputPlaceCount, kNowhere };
+using InputWeights = std::array<QuadWeights, kInputPlaceCount>;
+
+InputPlace PlaceOf(dxbc::InterpolationMode mode) {
+  switch (mode) {
+    case dxbc::InterpolationMode::kUndefined:
+    case dxbc::InterpolationMode::kConstant:
+      return kNowhere;
+    case dxbc::InterpolationMode::kLinear:
+    case dxbc::InterpolationMode::kLinearSample:
+      return kDeepCenter;
+    case dxbc::InterpolationMode::kLinearCentroid:
+      return kDeepCentroid;
+    case dxbc::InterpolationMode::kLinearNoPerspective:
+    case dxbc::InterpolationMode::kLinearNoPerspectiveSample:
+      return kCenter;
+    case dxbc::InterpolationMode::kLinearNoPerspectiveCentroid:
+      return kCentroid;
+  }
+  return kNowhere;
+}
+
+// Pixels that are covered in part are looked at where they are, for inputs that ask for it.
+InputWeights FindInputWeights(const PixelQuad& quad, Point offset, bool is_partial) {
+  const __m128 x =
+      _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.x - quad.weights.origin_x)), kRight);
+  const __m128 y =
+      _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.y - quad.weights.origin_y)), kDown);
+  InputWeights weights;
+  weights[kCenter] = weights[kCentroid] = WeightsAt(
+      quad.weights, _mm_add_ps(x, _mm_set1_ps(offset.x)), _mm_add_ps(y, _mm_set1_ps(offset.y)));
+  if (is_partial) {
+    alignas(16) float offset_x[4]{};
+    alignas(16) float offset_y[4]{};
+    for (int pixel = 0; pixel < 4; ++pixel) {
+      const uint32_t covered = quad.coverage >> (4 * pixel) & 15;
+      if (covered == 0 || covered == 15) continue;
+      offset_x[pixel] = kSampleX[std::countr_zero(covered)] / 16.0f;
+      offset_y[pixel] = kSampleY[std::countr_zero(covered)] / 16.0f;
+    }
+    weights[kCentroid] = WeightsAt(quad.weights, _mm_add_ps(x, _mm_load_ps(offset_x)),
+                                   _mm_add_ps(y, _mm_load_ps(offset_y)));
+  }
+  weights[kDeepCenter] = weights[kCenter];
+  weights[kDeepCentroid] = weights[kCentroid];
+  if (quad.primitive->has_perspective) {
+    weights[kDeepCenter] = InPerspective(weights[kCenter], *quad.primitive);
+    weights[kDeepCentroid] =
+        is_partial ? InPerspective(weights[kCentroid], *quad.primitive) : weights[kDeepCenter];
+  }
+  return weights;
+}
+
+void SetSystemInputs(const PixelSystemInputs& inputs, const PixelQuad& quad,
+                     const QuadWeights& weights, Point offset, uint32_t sample, int lane,
+                     shader::Executor& executor) {
+  const Primitive& primitive = *quad.primitive;
+  const auto store = [&](Place place, __m128 values) {
+    _mm_store_ps(executor.lanes(place).floats() + lane, values);
+  };
+  const auto store_words = [&](Place place, __m128i values) {
+    _mm_store_si128(reinterpret_cast<__m128i*>(executor.lanes(place).words + lane), values);
+  };
+  if (inputs.position[0]) {
+    store(inputs.position[0],
+          _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.x) + 0.5f + offset.x), kRight));
+  }
+  if (inputs.position[1]) {
+    store(inputs.position[1],
+          _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.y) + 0.5f + offset.y), kDown));
+  }
+  if (inputs.position[2]) {
+    store(inputs.position[2], Varying(primitive.z[0], primitive.z[1], primitive.z[2]).At(weights));
+  }
+  if (inputs.position[3]) {
+    const Varying inverse_w(primitive.inverse_w[0], primitive.inverse_w[1], primitive.inverse_w[2]);
+    store(inputs.position[3], _mm_div_ps(_mm_set1_ps(1.0f), inverse_w.At(weights)));
+  }
+  if (inputs.is_front_face) {
+    store_words(inputs.is_front_face, _mm_set1_epi32(primitive.is_front ? -1 : 0));
+  }
+  if (inputs.sample_index) {
+    store_words(inputs.sample_index, _mm_set1_epi32(static_cast<int>(sample % kSamplesPerPixel)));
+  }
+  if (inputs.coverage) {
+    const int coverage = quad.coverage;
+    const __m128i pixels =
+        _mm_setr_epi32(coverage & 15, coverage >> 4 & 15, coverage >> 8 & 15, coverage >> 12);
+    store_words(inputs.coverage, sample < kSamplesPerPixel
+                                     ? _mm_and_si128(pixels, _mm_set1_epi32(1 << sample))
+                                     : pixels);
+  }
 }
 
 }  // namespace
@@ -99,19 +208,20 @@ void PixelStage::AddQuad(int x, int y, Coverage coverage) {
     coverage &= static_cast<Coverage>((pipeline_->sample_mask & 15) * 0x1111);
     if (!coverage) return;
   }
-  Quad quad{primitive_, weights_, x, y, coverage};
+  PixelQuad quad{primitive_, weights_, x, y, coverage};
   if (depth_stencil_.is_tested() && pipeline_->tests_early) {
     quad.coverage = Test(quad, coverage, -1);
     if (!quad.coverage) return;
   }
   if (!pipeline_->pixel) {
-    passed_samples_ += static_cast<uint64_t>(std::popcount(quad.coverage));
+    Count(quad.coverage);
     return;
   }
   if (pipeline_->writes_memory) {
-    // What the earlier primitive does to the pixel has to be seen by the later one.
+    // What the earlier primitive does to a pixel has to be seen by the later one.
     for (int i = 0; i < quad_count_; ++i) {
-      if (quads_[i].x == x && quads_[i].y == y) {
+      const PixelQuad& other = quads_[i];
+      if (other.x == x && other.y == y && PixelsOf(other.coverage) & PixelsOf(quad.coverage)) {
         Shade();
         break;
       }
@@ -139,13 +249,11 @@ void PixelStage::RunShader(uint32_t first_sample, uint32_t end_sample) {
     writing |= PixelsOf(quads_[i].coverage & samples) << (4 * i);
   }
   if (!writing) return;
-  for (int i = 0; i < quad_count_; ++i) {
-    Interpolate(quads_[i], 4 * i, is_one_sample ? first_sample : kSamplesPerPixel);
-  }
+  SetInputs(is_one_sample ? first_sample : kSamplesPerPixel);
   const LaneMask occupied = (1u << (4 * quad_count_)) - 1;
   const LaneMask discarded = executor_.Run(occupied, writing).discarded;
   for (int i = 0; i < quad_count_; ++i) {
-    const Quad& quad = quads_[i];
+    const PixelQuad& quad = quads_[i];
     Coverage coverage = quad.coverage & samples;
     for (int pixel = 0; pixel < 4; ++pixel) {
       if (discarded >> (4 * i + pixel) & 1) coverage &= ~(15 << (4 * pixel));
@@ -154,106 +262,48 @@ void PixelStage::RunShader(uint32_t first_sample, uint32_t end_sample) {
   }
 }
 
-// `sample` is the one to run for, or none of them for the whole pixel.
-void PixelStage::Interpolate(const Quad& quad, int lane, uint32_t sample) {
-  const Primitive& primitive = *quad.primitive;
-  const PixelInputs& inputs = pipeline_->pixel_inputs;
-  const auto store = [&](Place place, __m128 values) {
-    _mm_store_ps(executor_.lanes(place).floats() + lane, values);
-  };
-  const auto store_words = [&](Place place, __m128i values) {
-    _mm_store_si128(reinterpret_cast<__m128i*>(executor_.lanes(place).words + lane), values);
-  };
-  const __m128 x =
-      _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.x - quad.weights.origin_x)), kRight);
-  const __m128 y =
-      _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.y - quad.weights.origin_y)), kDown);
+void PixelStage::SetInputs(uint32_t sample) {
   const bool is_one_sample = sample < kSamplesPerPixel && pipeline_->raster_samples > 1;
-  const __m128 sample_x = _mm_set1_ps(is_one_sample ? kSampleX[sample] / 16.0f : 0.0f);
-  const __m128 sample_y = _mm_set1_ps(is_one_sample ? kSampleY[sample] / 16.0f : 0.0f);
-  const QuadWeights center = WeightsAt(quad.weights, _mm_add_ps(x, sample_x),
-                                       _mm_add_ps(y, sample_y));
+  const Point offset =
+      is_one_sample ? Point{kSampleX[sample] / 16.0f, kSampleY[sample] / 16.0f} : Point{};
+  InputWeights weights[kQuadCount];
+  for (int i = 0; i < quad_count_; ++i) {
+    const PixelQuad& quad = quads_[i];
+    const bool is_partial = pipeline_->raster_samples > 1 && quad.coverage != 0xFFFF;
+    weights[i] = FindInputWeights(quad, offset, is_partial && !is_one_sample);
+    SetSystemInputs(pipeline_->pixel_inputs.system, quad, weights[i][kCenter], offset,
+                    is_one_sample ? sample : kSamplesPerPixel, 4 * i, executor_);
+  }
 
-  // Pixels that are covered in part are looked at where they are, for values that ask for it.
-  QuadWeights centroid = center;
-  const bool is_partial = pipeline_->raster_samples > 1 && quad.coverage != 0xFFFF;
-  if (is_partial && !is_one_sample) {
-    alignas(16) float offset_x[4]{};
-    alignas(16) float offset_y[4]{};
-    for (int pixel = 0; pixel < 4; ++pixel) {
-      const uint32_t covered = quad.coverage >> (4 * pixel) & 15;
-      if (covered == 0 || covered == 15) continue;
-      offset_x[pixel] = kSampleX[std::countr_zero(covered)] / 16.0f;
-      offset_y[pixel] = kSampleY[std::countr_zero(covered)] / 16.0f;
+  for (const Link& link : pipeline_->pixel_inputs.links) {
+    float* values = executor_.lanes(link.place).floats();
+    const uint16_t index = link.index;
+    const InputPlace place = PlaceOf(link.interpolation);
+    if (place == kNowhere) {
+      for (int i = 0; i < quad_count_; ++i) {
+        _mm_store_ps(values + 4 * i, _mm_set1_ps(quads_[i].primitive->provoking[index]));
+      }
+      continue;
     }
-    centroid = WeightsAt(quad.weights, _mm_add_ps(x, _mm_load_ps(offset_x)),
-                         _mm_add_ps(y, _mm_load_ps(offset_y)));
-  }
-  const bool has_perspective = primitive.has_perspective;
-  const QuadWeights deep_center = has_perspective ? InPerspective(center, primitive) : center;
-  const QuadWeights deep_centroid = has_perspective ? InPerspective(centroid, primitive) : centroid;
-
-  const float* const first = primitive.vertices[0];
-  const float* const second = primitive.vertices[1];
-  const float* const third = primitive.vertices[2];
-  for (const Link& link : inputs.links) {
-    const uint16_t i = link.index;
-    const QuadWeights* weights = &deep_center;
-    switch (link.interpolation) {
-      case dxbc::InterpolationMode::kUndefined:
-      case dxbc::InterpolationMode::kConstant:
-        store(link.place, _mm_set1_ps(primitive.provoking[i]));
-        continue;
-      case dxbc::InterpolationMode::kLinear:
-      case dxbc::InterpolationMode::kLinearSample:
-        break;
-      case dxbc::InterpolationMode::kLinearCentroid:
-        weights = &deep_centroid;
-        break;
-      case dxbc::InterpolationMode::kLinearNoPerspective:
-      case dxbc::InterpolationMode::kLinearNoPerspectiveSample:
-        weights = &center;
-        break;
-      case dxbc::InterpolationMode::kLinearNoPerspectiveCentroid:
-        weights = &centroid;
-        break;
+    // Quads that follow each other often have the same primitive.
+    const Primitive* primitive = nullptr;
+    Varying varying(0, 0, 0);
+    for (int i = 0; i < quad_count_; ++i) {
+      if (quads_[i].primitive != primitive) {
+        primitive = quads_[i].primitive;
+        varying = Varying(primitive->vertices[0][index], primitive->vertices[1][index],
+                          primitive->vertices[2][index]);
+      }
+      _mm_store_ps(values + 4 * i, varying.At(weights[i][place]));
     }
-    store(link.place, weights->Mix(first[i], second[i], third[i]));
-  }
-
-  const PixelSystemInputs& system = inputs.system;
-  if (system.position[0]) {
-    store(system.position[0],
-          _mm_add_ps(_mm_add_ps(_mm_set1_ps(static_cast<float>(quad.x) + 0.5f), kRight), sample_x));
-  }
-  if (system.position[1]) {
-    store(system.position[1],
-          _mm_add_ps(_mm_add_ps(_mm_set1_ps(static_cast<float>(quad.y) + 0.5f), kDown), sample_y));
-  }
-  if (system.position[2]) {
-    store(system.position[2], center.Mix(primitive.z[0], primitive.z[1], primitive.z[2]));
-  }
-  if (system.position[3]) {
-    store(system.position[3],
-          _mm_div_ps(_mm_set1_ps(1.0f), center.Mix(primitive.inverse_w[0], primitive.inverse_w[1],
-                                                   primitive.inverse_w[2])));
-  }
-  if (system.is_front_face) {
-    store_words(system.is_front_face, _mm_set1_epi32(primitive.is_front ? -1 : 0));
-  }
-  if (system.sample_index) {
-    store_words(system.sample_index, _mm_set1_epi32(static_cast<int>(sample)));
-  }
-  if (system.coverage) {
-    const int coverage = quad.coverage;
-    const __m128i pixels =
-        _mm_setr_epi32(coverage & 15, coverage >> 4 & 15, coverage >> 8 & 15, coverage >> 12);
-    store_words(system.coverage,
-                is_one_sample ? _mm_and_si128(pixels, _mm_set1_epi32(1 << sample)) : pixels);
   }
 }
 
-Coverage PixelStage::Test(const Quad& quad, Coverage coverage, int first_lane) {
+void PixelStage::Count(Coverage coverage) {
+  if (draw_->sample_counter) passed_samples_ += static_cast<uint64_t>(std::popcount(coverage));
+}
+
+Coverage PixelStage::Test(const PixelQuad& quad, Coverage coverage, int first_lane) {
   const Primitive& primitive = *quad.primitive;
   const uint32_t samples = pipeline_->raster_samples;
   const D3D12_RASTERIZER_DESC& raster = pipeline_->raster;
@@ -263,9 +313,9 @@ Coverage PixelStage::Test(const Quad& quad, Coverage coverage, int first_lane) {
   };
   const float x_slope = plane(1);
   const float y_slope = plane(2);
-  const float start =
-      primitive.z[0] + plane(0) + x_slope * static_cast<float>(quad.x - quad.weights.origin_x) +
-      y_slope * static_cast<float>(quad.y - quad.weights.origin_y);
+  const float start = primitive.z[0] + plane(0) +
+                      x_slope * static_cast<float>(quad.x - quad.weights.origin_x) +
+                      y_slope * static_cast<float>(quad.y - quad.weights.origin_y);
   float bias = 0.0f;
   if (raster.DepthBias || raster.SlopeScaledDepthBias != 0.0f) {
     const float deepest = std::max({primitive.z[0], primitive.z[1], primitive.z[2]});
@@ -293,8 +343,7 @@ Coverage PixelStage::Test(const Quad& quad, Coverage coverage, int first_lane) {
         depth = executor_.lanes(pipeline_->depth_output).floats()[lane];
       }
       if (pipeline_->stencil_output) {
-        reference =
-            static_cast<uint8_t>(executor_.lanes(pipeline_->stencil_output).words[lane]);
+        reference = static_cast<uint8_t>(executor_.lanes(pipeline_->stencil_output).words[lane]);
       }
     }
     if (depth_stencil_.Test(quad.x + (pixel & 1), quad.y + (pixel >> 1), sample, depth, reference,
@@ -305,7 +354,7 @@ Coverage PixelStage::Test(const Quad& quad, Coverage coverage, int first_lane) {
   return passed;
 }
 
-void PixelStage::WriteOutputs(const Quad& quad, int first_lane, Coverage coverage) {
+void PixelStage::WriteOutputs(const PixelQuad& quad, int first_lane, Coverage coverage) {
   if (pipeline_->coverage_output) {
     const uint32_t* masks = executor_.lanes(pipeline_->coverage_output).words + first_lane;
     for (int pixel = 0; pixel < 4; ++pixel) {
@@ -316,7 +365,7 @@ void PixelStage::WriteOutputs(const Quad& quad, int first_lane, Coverage coverag
   if (depth_stencil_.is_tested() && !pipeline_->tests_early) {
     coverage = Test(quad, coverage, first_lane);
   }
-  passed_samples_ += static_cast<uint64_t>(std::popcount(coverage));
+  Count(coverage);
   if (!has_color_ || !coverage) return;
   for (uint32_t i = 0; i < pipeline_->target_count; ++i) {
     if (!targets_[i].is_written()) continue;
@@ -327,8 +376,8 @@ void PixelStage::WriteOutputs(const Quad& quad, int first_lane, Coverage coverag
       const int lane = first_lane + pixel;
       const Components components = {color[0].words[lane], color[1].words[lane],
                                      color[2].words[lane], color[3].words[lane]};
-      targets_[i].Write(quad.x + (pixel & 1), quad.y + (pixel >> 1),
-                        static_cast<uint32_t>(bit % 4), components);
+      targets_[i].Write(quad.x + (pixel & 1), quad.y + (pixel >> 1), static_cast<uint32_t>(bit % 4),
+                        components);
     }
   }
 }

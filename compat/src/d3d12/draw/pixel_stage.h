@@ -12,6 +12,15 @@
 
 namespace compat::d3d12 {
 
+// Two by two pixels that a primitive covers at least in part.
+struct PixelQuad {
+  const Primitive* primitive;
+  Weights weights;
+  int x;
+  int y;
+  Coverage coverage;
+};
+
 class PixelStage final : public QuadSink {
  public:
   // What follows belongs to this draw, until the next call of End.
@@ -23,22 +32,17 @@ class PixelStage final : public QuadSink {
   // Four quads fill the lanes of the executor.
   static constexpr int kQuadCount = shader::kLaneCount / 4;
 
-  struct Quad {
-    const Primitive* primitive;
-    Weights weights;
-    int x;
-    int y;
-    Coverage coverage;
-  };
-
   void AddQuad(int x, int y, Coverage coverage) override;
   // Runs the shader for the quads that wait.
   void Shade();
   void RunShader(uint32_t first_sample, uint32_t end_sample);
-  void Interpolate(const Quad& quad, int lane, uint32_t sample);
-  void WriteOutputs(const Quad& quad, int first_lane, Coverage coverage);
+  // `sample` is the one to run for, or kSamplesPerPixel for whole pixels.
+  void SetInputs(uint32_t sample);
+  void WriteOutputs(const PixelQuad& quad, int first_lane, Coverage coverage);
+  // For the query, if there is one.
+  void Count(Coverage coverage);
   // Tests the samples and returns those that pass.
-  Coverage Test(const Quad& quad, Coverage coverage, int first_lane);
+  Coverage Test(const PixelQuad& quad, Coverage coverage, int first_lane);
 
   const DrawCall* draw_ = nullptr;
   const GraphicsPipeline* pipeline_ = nullptr;
@@ -49,7 +53,7 @@ class PixelStage final : public QuadSink {
   bool has_color_ = false;
   uint64_t passed_samples_ = 0;
 
-  Quad quads_[kQuadCount];
+  PixelQuad quads_[kQuadCount];
   int quad_count_ = 0;
   // Of the primitive at hand.
   const Primitive* primitive_ = nullptr;

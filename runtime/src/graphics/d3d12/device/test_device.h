@@ -58,6 +58,10 @@ class TestDevice {
   D3D12_CPU_DESCRIPTOR_HANDLE ShaderView(uint32_t register_index) const;
   D3D12_CPU_DESCRIPTOR_HANDLE WritableView(uint32_t register_index) const;
   D3D12_CPU_DESCRIPTOR_HANDLE SamplerPlace(uint32_t register_index) const;
+  // For other root signatures: first all of t0 to t7, then all of u0 to u7.
+  D3D12_GPU_DESCRIPTOR_HANDLE view_table() const {
+    return views_->GetGPUDescriptorHandleForHeapStart();
+  }
   void SetTexture(uint32_t register_index, ID3D12Resource* texture);
   void SetRawBuffer(uint32_t register_index, ID3D12Resource* buffer);
   void SetWritableRawBuffer(uint32_t register_index, ID3D12Resource* buffer);
