@@ -103,14 +103,16 @@ u32 SampleReadFile_entry(mapped_string path, mapped_void buffer, u32 size) {
 void SampleShowPicture_entry(mapped_u32 pixels, u32 width, u32 height) {
   const compat::Image picture{width, height, {pixels.get(), pixels.get() + size_t{width} * height}};
   const auto path = filesystem::GetExecutableFolder() / "sample.png";
+  const std::string name = filesystem::PathToUtf8(path);
   if (!compat::SaveImage(picture, path)) {
-    log::Error(log::core_category(), "Cannot write {}", filesystem::PathToUtf8(path));
+    log::Error(log::core_category(), "Cannot write {}", name);
     return;
   }
-  log::Info(log::core_category(), "There is no GPU yet to show the picture. It is in {}",
-            filesystem::PathToUtf8(path));
-  fmt::print("The sample game has drawn a picture and written a log:\n  {}\n  {}\n",
-             filesystem::PathToUtf8(path), filesystem::PathToUtf8(GetLogFile()));
+  log::Info(log::core_category(), "There is no GPU yet to show the picture. It is in {}", name);
+  fmt::print("The sample game has drawn a picture:\n  {}\n", name);
+  if (const auto log_file = GetLogFile(); !log_file.empty()) {
+    fmt::print("What it did is in the log:\n  {}\n", filesystem::PathToUtf8(log_file));
+  }
 }
 
 }  // namespace

@@ -55,12 +55,3 @@ end:
 }
 
 }  // namespace sample
-
-FuncMapping func_mappings[] = {
-#define SAMPLE_MAPPING(address, name) {address, &sample::name},
-    SAMPLE_FUNCTIONS(SAMPLE_MAPPING)
-#undef SAMPLE_MAPPING
-#define SAMPLE_MAPPING(library, ordinal, address, name) {address, &__imp__##name},
-        SAMPLE_IMPORTS(SAMPLE_MAPPING)
-#undef SAMPLE_MAPPING
-            {}};

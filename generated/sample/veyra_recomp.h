@@ -1,16 +1,15 @@
 // What every unit of the sample begins with, as units of a translation do: the game's functions,
 // those that it imports, and the instructions that it consists of.
 //
-// Each unit shows one thing. A new one gets its functions into the list of image_data.h, its texts
-// into the data below it, and its first function among the stops that Start visits; that function
-// returns 1 when it has seen what it expects.
+// Each numbered unit shows one thing. A new one gets its functions into the list of image_data.h,
+// its texts into the data below it, and its first function among the stops that Start visits; that
+// function returns 1 when it has seen what it expects.
 //
 // The code follows the console's conventions: arguments and results in r3 and up, r14 to r31 kept
 // for the caller, r1 the stack.
 #pragma once
 
 #include <orvane/kernel/imports.h>
-#include <orvane/ppc/image_info.h>
 #include <orvane/ppc/instructions.h>
 
 #include <cstddef>
