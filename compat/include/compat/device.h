@@ -6,25 +6,15 @@
 // buffer that has a name. VEYRA_D3D12_DUMP_FRAME=n takes the n-th image instead.
 #pragma once
 
+#include <compat/image.h>
 #include <windef.h>
 
-#include <cstdint>
 #include <string>
-#include <vector>
 
 namespace compat {
 
-struct Image {
-  uint32_t width = 0;
-  uint32_t height = 0;
-  std::vector<uint32_t> pixels;  // 0xAARRGGBB, the upper left one first.
-};
-
 // What a window showed last; without a window, what any did. Empty when nothing was presented.
 Image LastPresentedImage(HWND window = nullptr);
-
-// As a bitmap file. False when it cannot be written.
-bool SaveImage(const Image& image, const std::string& path);
 
 // How many threads work for the devices that are created from now on: 0 for one per processor. The
 // results are the same, whatever the number.

@@ -82,7 +82,7 @@ std::string FileName(const Resource& resource, size_t number) {
 void Write(Resource& resource, size_t number) {
   const std::string path = (dump().folder / FileName(resource, number)).string();
   if (!resource.is_buffer()) {
-    SaveImage(MakePicture(resource), path + ".bmp");
+    SaveImage(MakePicture(resource), path + ".png");
   } else if (!resource.name().empty()) {
     std::ofstream file(path + ".bin", std::ios::binary);
     file.write(reinterpret_cast<const char*>(resource.data()),

@@ -156,6 +156,8 @@ void OrvaneApp::Launch() {
 void OrvaneApp::AwaitMainThread(system::object_ref<system::XThread> thread) {
   thread->Wait(0, 0, 0, nullptr);
   OnMainThreadExited(thread.get());
+  log::Info(log::core_category(), "The game ended with code {}",
+            thread->guest_record()->exit_code.get());
   log::Info(log::core_category(), "Execution complete");
   if (!closing_) app_context().CallInUIThread([this] { app_context().QuitFromUIThread(); });
 }

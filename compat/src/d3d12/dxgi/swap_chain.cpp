@@ -4,7 +4,6 @@
 #include <winuser.h>
 
 #include <cstring>
-#include <fstream>
 #include <map>
 #include <mutex>
 
@@ -127,30 +126,6 @@ Image LastPresentedImage(HWND window) {
   std::lock_guard guard(shown.lock);
   const auto found = shown.images.find(window ? window : shown.last_window);
   return found == shown.images.end() ? Image() : found->second;
-}
-
-bool SaveImage(const Image& image, const std::string& path) {
-  constexpr uint32_t kHeaderSize = 54;
-  const auto size = static_cast<uint32_t>(image.pixels.size() * sizeof(uint32_t));
-  std::string header = "BM";
-  const auto add = [&](uint32_t value, int bytes) {
-    for (int i = 0; i < bytes; ++i) header += static_cast<char>(value >> (8 * i));
-  };
-  add(kHeaderSize + size, 4);
-  add(0, 4);
-  add(kHeaderSize, 4);
-  add(kHeaderSize - 14, 4);
-  add(image.width, 4);
-  add(-image.height, 4);  // The upper row comes first.
-  add(1, 2);
-  add(32, 2);
-  add(0, 4);
-  add(size, 4);
-  header.resize(kHeaderSize);
-  std::ofstream file(path, std::ios::binary);
-  file.write(header.data(), kHeaderSize);
-  file.write(reinterpret_cast<const char*>(image.pixels.data()), size);
-  return file.good();
 }
 
 }  // namespace compat

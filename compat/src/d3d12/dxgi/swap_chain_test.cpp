@@ -11,8 +11,6 @@
 #include <wrl/client.h>
 
 #include <chrono>
-#include <cstdio>
-#include <fstream>
 #include <thread>
 
 namespace compat {
@@ -155,15 +153,6 @@ TEST_F(SwapChainTest, ShowsWhatWasDrawn) {
   EXPECT_EQ(image.pixels[9], 0xFFFF8000);
   EXPECT_EQ(image.pixels[10], 0u);
   EXPECT_EQ(image.pixels[kWidth * (kHeight - 1)], 0xFFFF8000);
-
-  // The file begins with the upper row, blue first.
-  const std::string path = testing::TempDir() + "/picture.bmp";
-  ASSERT_TRUE(SaveImage(image, path));
-  std::ifstream file(path, std::ios::binary);
-  const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
-  ASSERT_EQ(bytes.size(), 54 + kWidth * kHeight * 4);
-  EXPECT_EQ(std::string(bytes.data() + 54, 4), std::string("\x00\x80\xFF\xFF", 4));
-  std::remove(path.c_str());
 }
 
 TEST_F(SwapChainTest, Resizes) {

@@ -1,0 +1,82 @@
+// What the game's executable image holds, and where. The program that writes the image and the
+// game's code share this; a translation has the same addresses as plain numbers.
+#pragma once
+
+#include <orvane/core/endian.h>
+
+#include <cstdint>
+
+namespace sample {
+
+using orvane::be_f32;
+using orvane::be_u32;
+
+inline constexpr uint32_t kReadOnlyData = 0x82001000;
+inline constexpr uint32_t kData = 0x82010000;
+inline constexpr uint32_t kCode = 0x82180000;
+
+// Functions of the game, in the order of their addresses.
+#define SAMPLE_FUNCTIONS(FUNCTION)  \
+  FUNCTION(0x82180000, Start)       \
+  FUNCTION(0x82180100, ShowMemory)  \
+  FUNCTION(0x82180200, ShowThreads) \
+  FUNCTION(0x82180300, RunWorker)   \
+  FUNCTION(0x82180400, ShowFiles)   \
+  FUNCTION(0x82180500, ShowExports) \
+  FUNCTION(0x82180600, Add)         \
+  FUNCTION(0x82180700, ShowPicture) \
+  FUNCTION(0x82180800, DrawRows)    \
+  FUNCTION(0x82180A00, DrawPixel)   \
+  FUNCTION(0x82180C00, FollowRays)  \
+  FUNCTION(0x82181000, MeetSpheres) \
+  FUNCTION(0x82181200, LookAtFloor) \
+  FUNCTION(0x82181400, LookAtSky)
+
+// Functions of the console that the game calls through import thunks behind its own: library,
+// ordinal, address of the thunk, name.
+#define SAMPLE_IMPORTS(IMPORT)                                        \
+  IMPORT(xboxkrnl.exe, 0x0F6, 0x82182000, NtSetEvent)                 \
+  IMPORT(xboxkrnl.exe, 0x0FE, 0x82182010, NtWaitForMultipleObjectsEx) \
+  IMPORT(xboxkrnl.exe, 0x197, 0x82182020, XexGetProcedureAddress)     \
+  IMPORT(xam.xex, 0x3F1, 0x82182030, RtlDebugPrint)
+
+inline constexpr uint16_t kAddOrdinal = 1;  // under which the game itself exports Add
+
+#define SAMPLE_ADDRESS(address, name) inline constexpr uint32_t k##name##Address = address;
+SAMPLE_FUNCTIONS(SAMPLE_ADDRESS)
+#undef SAMPLE_ADDRESS
+
+struct alignas(16) ReadOnlyData {
+  // What Start visits, one after the other, up to a 0.
+  be_u32 stops[8] = {kShowMemoryAddress, kShowThreadsAddress, kShowFilesAddress,
+                     kShowExportsAddress, kShowPictureAddress};
+
+  // Set by the loader: where the console keeps the handle of the game's own module.
+  be_u32 executable_module_handle;
+
+  char welcome[80] = "Hello! This is the sample game: a tour of the console in {} stops.";
+  char farewell[80] = "That was all. Everything worked.";
+  char failure[80] = "Stop {} did not work.";
+
+  char memory[112] = "Memory: what was written at {:08X} can also be read at {:08X} and {:08X}.";
+
+  char threads[112] = "Threads: a second one counted to {} and set an event; a timer took {} ms.";
+
+  char scene_path[32] = "game:\\scene.bin";
+  char files[80] = "Files: {:s} holds {} bytes, a scene with {} spheres.";
+
+  char stub[80] = "Exports: the system leaves the next one out and says so.";
+  char lookup[80] = "Exports: found by its number and called, Add gives 40 + 2 = {}.";
+
+  char drawing[80] = "Picture: {} threads have drawn {} x {} pixels.";
+  alignas(16) be_f32 quarter_columns[4] = {0.25f, 0.75f, 0.25f, 0.75f};
+  be_f32 quarter_rows[4] = {0.25f, 0.25f, 0.75f, 0.75f};
+  be_f32 brightest[4] = {255, 255, 255, 255};
+  be_f32 very_far[4] = {1e6f, 1e6f, 1e6f, 1e6f};
+};
+
+struct Data {
+  be_u32 scene;  // where it lies once it is read
+};
+
+}  // namespace sample

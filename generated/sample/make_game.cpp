@@ -1,0 +1,76 @@
+// Writes the game's folder, which is named on the command line: its executable and its scene.
+#include <image_builder/xex_file.h>
+
+#include <algorithm>
+#include <exception>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <span>
+#include <string_view>
+
+#include "image_data.h"
+#include "scene.h"
+
+namespace {
+
+using namespace orvane::image_builder;  // NOLINT: the program is about it
+
+template <typename T>
+Bytes BytesOf(const T& value) {
+  const auto* const bytes = reinterpret_cast<const uint8_t*>(&value);
+  return {bytes, bytes + sizeof value};
+}
+
+void AddImport(Image& image, std::string_view library, const Import& import) {
+  auto found = std::ranges::find(image.imports, library, &ImportLibrary::name);
+  if (found == image.imports.end()) {
+    found = image.imports.insert(found, {.name = std::string(library)});
+  }
+  found->imports.push_back(import);
+}
+
+Image DescribeGame() {
+  constexpr uint32_t kCodeSize = 0x10000;
+  Image image = {.entry_point = sample::kStartAddress,
+                 .sections = {{".rdata", sample::kReadOnlyData, SectionKind::kReadOnly,
+                               BytesOf(sample::ReadOnlyData())},
+                              {".data", sample::kData, SectionKind::kData, BytesOf(sample::Data())},
+                              // The code itself is part of the program, and nobody reads it here.
+                              {".text", sample::kCode, SectionKind::kCode, {}, kCodeSize}},
+                 .exports = {{sample::kAddOrdinal, sample::kAddAddress, "Add"}}};
+#define SAMPLE_IMPORT(library, number, address, name) \
+  AddImport(image, #library, {.ordinal = number, .thunk = address});
+  SAMPLE_IMPORTS(SAMPLE_IMPORT)
+#undef SAMPLE_IMPORT
+  constexpr uint16_t kXexExecutableModuleHandle = 0x193;
+  AddImport(image, "xboxkrnl.exe",
+            {.ordinal = kXexExecutableModuleHandle,
+             .variable = sample::kReadOnlyData +
+                         uint32_t{offsetof(sample::ReadOnlyData, executable_module_handle)}});
+  return image;
+}
+
+void Write(const std::filesystem::path& path, std::span<const uint8_t> bytes) {
+  std::ofstream file;
+  file.exceptions(std::ios::failbit | std::ios::badbit);
+  file.open(path, std::ios::binary);
+  file.write(reinterpret_cast<const char*>(bytes.data()),
+             static_cast<std::streamsize>(bytes.size()));
+  file.close();
+}
+
+}  // namespace
+
+int main(int, char** arguments) {
+  try {
+    const std::filesystem::path folder = arguments[1];
+    std::filesystem::create_directories(folder);
+    Write(folder / "default.xex",
+          BuildXex(DescribeGame(), {.compression = Compression::kLzx}).bytes);
+    Write(folder / "scene.bin", BytesOf(sample::Scene()));
+  } catch (const std::exception& error) {
+    std::cerr << "The sample game cannot be made: " << error.what() << '\n';
+    return 1;
+  }
+}

@@ -1,0 +1,42 @@
+// The sample game as a newcomer runs it: always to its end, always with the same picture.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "testing/long_tests.h"
+#include "testing/temp_folder.h"
+
+namespace sample {
+namespace {
+
+using orvane::testing::ReadText;
+using orvane::testing::TempFolder;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+TEST(Sample, ShowsEverythingAndEnds) {
+  const std::filesystem::path program = VEYRA_PROGRAM;
+  const TempFolder folder;
+  std::filesystem::copy(program, folder / "veyra");
+  std::filesystem::copy(program.parent_path() / "game", folder / "game");
+  const std::string place = folder.path().string();
+  const std::string picture = ReadText(EXPECTED_PICTURE);
+  for (int round = 0; round < orvane::testing::Rounds(2, 200); ++round) {
+    SCOPED_TRACE(round);
+    std::filesystem::remove(folder / "sample.png");
+    std::filesystem::remove_all(folder / "logs");
+    ASSERT_EQ(std::system(("timeout 60 '" + place + "/veyra' >'" + place + "/output'").c_str()), 0);
+    const std::string log = ReadText(folder / "logs" / "veyra_001.log");
+    ASSERT_THAT(log, HasSubstr("The game ended with code 100\n"));
+    EXPECT_THAT(log, Not(HasSubstr("[error]")));
+    ASSERT_TRUE(ReadText(folder / "sample.png") == picture) << "see " << EXPECTED_PICTURE;
+    EXPECT_THAT(ReadText(folder / "output"), HasSubstr(place + "/sample.png\n"));
+    EXPECT_THAT(ReadText(folder / "output"), HasSubstr(place + "/logs/veyra_001.log\n"));
+  }
+}
+
+}  // namespace
+}  // namespace sample

@@ -1,0 +1,128 @@
+#include "services.h"
+
+#include <compat/image.h>
+#include <fmt/format.h>
+#include <orvane/core/log.h>
+#include <orvane/core/log_config.h>
+#include <orvane/filesystem/file.h>
+#include <orvane/filesystem/virtual_file_system.h>
+#include <orvane/kernel/export.h>
+#include <orvane/platform/filesystem.h>
+#include <orvane/system/kernel_state.h>
+#include <orvane/system/memory.h>
+#include <orvane/system/xevent.h>
+#include <orvane/system/xthread.h>
+#include <orvane/system/xtimer.h>
+
+#include <string>
+
+// An argument of SamplePrint.
+struct GuestWord {
+  uint32_t value;
+};
+template <>
+struct fmt::formatter<GuestWord> : formatter<uint32_t> {
+  constexpr auto parse(format_parse_context& context) {
+    is_text_ = context.begin() != context.end() && *context.begin() == 's';
+    return is_text_ ? context.begin() + 1 : formatter<uint32_t>::parse(context);
+  }
+  auto format(GuestWord word, format_context& context) const {
+    if (!is_text_) return formatter<uint32_t>::format(word.value, context);
+    const auto& memory = *orvane::system::kernel_state()->memory();
+    return fmt::format_to(context.out(), "{}", memory.TranslateVirtual<const char>(word.value));
+  }
+
+ private:
+  bool is_text_ = false;
+};
+
+namespace {
+
+using namespace orvane;  // NOLINT: as the exports do, which stand inside
+using kernel::mapped_string;
+using kernel::mapped_u32;
+using kernel::mapped_void;
+using kernel::u32;
+using system::kernel_state;
+
+memory::BaseHeap& PhysicalMemory() {
+  return *kernel_state()->memory()->HeapForType(/*physical=*/true, 0x10000);
+}
+
+void SamplePrint_entry(mapped_string format, u32 a, u32 b, u32 c) {
+  static const LogCategoryId category = RegisterLogCategory("game");
+  log::Info(category, "{}",
+            fmt::format(fmt::runtime(format.get()), GuestWord{a}, GuestWord{b}, GuestWord{c}));
+}
+
+u32 SampleAllocate_entry(u32 size) {
+  uint32_t address = 0;
+  PhysicalMemory().Alloc(size, 0, memory::MemoryAllocation::kReserveCommit,
+                         memory::MemoryProtect::kReadWrite, /*top_down=*/true, &address);
+  return address;
+}
+void SampleFree_entry(u32 address) {
+  PhysicalMemory().Release(address);
+}
+
+u32 SampleCreateThread_entry(u32 start_address, u32 argument) {
+  constexpr uint32_t kStackSize = 0x10000;
+  const auto thread =
+      system::make_object<system::XThread>(kernel_state(), kStackSize, 0, start_address, argument);
+  return XFailed(thread->Create()) ? 0 : thread->handle();
+}
+u32 SampleCreateEvent_entry() {
+  const auto event = system::make_object<system::XEvent>(kernel_state());
+  event->Initialize(/*manual_reset=*/false, /*initial_state=*/false);
+  return event->handle();
+}
+u32 SampleStartTimer_entry(u32 milliseconds) {
+  const auto timer = system::make_object<system::XTimer>(kernel_state());
+  timer->Initialize(/*timer_type=*/0);
+  timer->SetTimer(int64_t{-10'000} * milliseconds, 0, 0, 0, /*resume=*/false);
+  return timer->handle();
+}
+void SampleClose_entry(u32 handle) {
+  kernel_state()->object_table()->ReleaseHandle(handle);
+}
+
+u32 SampleReadFile_entry(mapped_string path, mapped_void buffer, u32 size) {
+  filesystem::File* file = nullptr;
+  filesystem::FileAction action;
+  if (XFailed(kernel_state()->file_system()->OpenFile(
+          nullptr, path.get(), filesystem::FileDisposition::kOpen, filesystem::kAccessGenericRead,
+          /*is_directory=*/false, /*is_non_directory=*/true, &file, &action))) {
+    return 0;
+  }
+  size_t bytes_read = 0;
+  file->ReadSync(buffer.get(), size, 0, &bytes_read);
+  file->Destroy();
+  return static_cast<u32>(bytes_read);
+}
+
+void SampleShowPicture_entry(mapped_u32 pixels, u32 width, u32 height) {
+  const compat::Image picture{width, height, {pixels.get(), pixels.get() + size_t{width} * height}};
+  const auto path = filesystem::GetExecutableFolder() / "sample.png";
+  const std::string name = filesystem::PathToUtf8(path);
+  if (!compat::SaveImage(picture, path)) {
+    log::Error(log::core_category(), "Cannot write {}", name);
+    return;
+  }
+  log::Info(log::core_category(), "There is no GPU yet to show the picture. It is in {}", name);
+  fmt::print("The sample game has drawn a picture:\n  {}\n", name);
+  if (const auto log_file = GetLogFile(); !log_file.empty()) {
+    fmt::print("What it did is in the log:\n  {}\n", filesystem::PathToUtf8(log_file));
+  }
+}
+
+}  // namespace
+
+ORVANE_EXPORT_TO_IMPORTERS(SamplePrint);
+ORVANE_EXPORT_TO_IMPORTERS(SampleAllocate);
+ORVANE_EXPORT_TO_IMPORTERS(SampleFree);
+ORVANE_EXPORT_TO_IMPORTERS(SampleCreateThread);
+ORVANE_EXPORT_TO_IMPORTERS(SampleCreateEvent);
+ORVANE_EXPORT_TO_IMPORTERS(SampleStartTimer);
+ORVANE_EXPORT_TO_IMPORTERS(SampleClose);
+ORVANE_EXPORT_TO_IMPORTERS(SampleReadFile);
+ORVANE_EXPORT_TO_IMPORTERS(SampleShowPicture);

@@ -1,0 +1,28 @@
+// What the game asks of the console that the console's libraries do not offer yet. Translated code
+// calls these as it calls imports. Each goes as soon as the export that games use for it is there.
+#pragma once
+
+#include <orvane/ppc/context.h>
+
+extern "C" {
+
+// Writes a line to the log. (format, numbers...), with the format's places as the host has them;
+// {:s} shows the text that the number is the address of.
+PPCFunc __imp__SamplePrint;
+
+// (size), gives the address of physical memory.
+PPCFunc __imp__SampleAllocate;
+PPCFunc __imp__SampleFree;  // (address)
+
+// These give handles, for SampleClose.
+PPCFunc __imp__SampleCreateThread;  // (start address, its argument)
+PPCFunc __imp__SampleCreateEvent;   // (), which lets one waiter through
+PPCFunc __imp__SampleStartTimer;    // (milliseconds)
+PPCFunc __imp__SampleClose;         // (handle)
+
+// (path, buffer, size), gives how much was read.
+PPCFunc __imp__SampleReadFile;
+
+// (pixels, width, height). The pixels are words: 0xAARRGGBB.
+PPCFunc __imp__SampleShowPicture;
+}
