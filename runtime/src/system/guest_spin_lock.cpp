@@ -1,4 +1,5 @@
 #include <orvane/core/atomic.h>
+#include <orvane/platform/clock.h>
 #include <orvane/platform/thread.h>
 #include <orvane/system/guest_spin_lock.h>
 #include <orvane/system/kernel_state.h>
@@ -24,18 +25,22 @@ int32_t* Word(system::X_KSPINLOCK* lock) {
 }  // namespace
 
 uint8_t brKeKfAcquireSpinLock(PPCContext* context, system::X_KSPINLOCK* lock, bool raise_level) {
-  // Whoever held the lock may have been ended by the guest. Now and then the thread sleeps, where it
-  // can be ended, too.
-  constexpr int kAttemptsBeforeSleep = 1000;
+  // Whoever held the lock may have been ended by the guest. Now and then the thread sleeps, where
+  // it can be ended, too. Time tells when, since each yield lasts for long on a busy machine.
+  constexpr uint64_t kYieldMilliseconds = 1;
   constexpr uint64_t kSleep = 1000;
 
   uint8_t& level = InterruptLevel(*context);
   const uint8_t previous_level = level;
   if (raise_level) level = kDispatchLevel;
   const auto owner = ByteSwap(static_cast<int32_t>(context->r13));
-  for (int attempt = 1; !atomic_compare_exchange(0, owner, Word(lock)); ++attempt) {
-    if (attempt % kAttemptsBeforeSleep == 0) {
+  uint64_t yielding_since = 0;
+  while (!atomic_compare_exchange(0, owner, Word(lock))) {
+    const uint64_t now = Clock::QueryHostUptimeMillis();
+    if (yielding_since == 0) yielding_since = now;
+    if (now - yielding_since > kYieldMilliseconds) {
       thread::Sleep(kSleep);
+      yielding_since = 0;
     } else {
       thread::MaybeYield();
     }
