@@ -85,8 +85,8 @@ std::optional<RecompiledModuleInfo> KernelState::FindRecompiledModule(
 
 object_ref<UserModule> KernelState::LoadUserModule(std::string_view asked_path, bool call_entry) {
   std::string path(asked_path);
-  const bool is_name = path.find_first_of("\\/:") == std::string::npos;
-  if (is_name && executable_module_) {
+  const bool has_folder = path.find_first_of("\\:") != std::string::npos || path.starts_with('/');
+  if (!has_folder && executable_module_) {
     path = string::JoinPaths(string::FindBasePathFromPath(executable_module_->path(), '\\'), path,
                              '\\');
   }

@@ -122,6 +122,8 @@ TEST_F(GameLibraryTest, IsLookedForBesideTheExecutable) {
   ASSERT_TRUE(module);
   EXPECT_EQ(module->path(), "\\Device\\Harddisk0\\Partition1\\bin\\beside.dll");
   EXPECT_TRUE(IsTranslated());
+  EXPECT_EQ(Load("../bin/beside.dll"), module);
+  Unload(module);
   Unload(module);
   EXPECT_EQ(Load("default.xex"), executable);
   kernel_state()->SetExecutableModule({});

@@ -223,7 +223,7 @@ TEST(KernelStateSaveTest, AnEmptyKernelIsACountOfNothing) {
 
 TEST(KernelStateSaveTest, ObjectsComeBackUnderTheirHandles) {
   std::vector<uint8_t> buffer(1 << 20);
-  X_HANDLE event_handle, link_handle, semaphore_handle, duplicate;
+  X_HANDLE event_handle, link_handle, semaphore_handle, listener_handle, duplicate;
   {
     testing::TestKernel kernel;
     KernelState* const state = &kernel.state();
@@ -242,6 +242,10 @@ TEST(KernelStateSaveTest, ObjectsComeBackUnderTheirHandles) {
     const X_KSEMAPHORE record = {.header = {.signal_state = 2}, .limit = 10};
     semaphore->InitializeFromGuest(&record);
     semaphore_handle = semaphore->handle();
+    auto listener = make_object<XNotifyListener>(state);
+    listener->Initialize(0x20, 0);
+    listener->EnqueueNotification(0x0A000001, 7);
+    listener_handle = listener->handle();
     stream::ByteStream stream(buffer.data(), buffer.size());
     ASSERT_TRUE(state->Save(&stream));
   }
@@ -250,7 +254,7 @@ TEST(KernelStateSaveTest, ObjectsComeBackUnderTheirHandles) {
   stream::ByteStream stream(buffer.data(), buffer.size());
   ASSERT_TRUE(kernel.state().Restore(&stream));
   util::ObjectTable& table = *kernel.state().object_table();
-  EXPECT_EQ(table.GetAllObjects().size(), 3u);
+  EXPECT_EQ(table.GetAllObjects().size(), 4u);
   const auto event = table.LookupObject<XEvent>(event_handle);
   ASSERT_TRUE(event);
   EXPECT_EQ(table.LookupObject<XEvent>(duplicate), event);
@@ -268,6 +272,10 @@ TEST(KernelStateSaveTest, ObjectsComeBackUnderTheirHandles) {
   EXPECT_TRUE(semaphore->ReleaseSemaphore(8, &count));
   EXPECT_EQ(count, 2);
   EXPECT_FALSE(semaphore->ReleaseSemaphore(1, nullptr));
+  const auto listener = table.LookupObject<XNotifyListener>(listener_handle);
+  ASSERT_TRUE(listener);
+  EXPECT_EQ(listener->Wait(0, 0, 0, nullptr), X_STATUS_SUCCESS) << "it has something to tell";
+  EXPECT_EQ(TakeAll(*listener), (Notifications{{0x0A000001, 7}}));
 }
 
 // A save stream may be damaged anywhere. It must then fail, or at least leave a kernel that can be

@@ -1,5 +1,6 @@
 #include <orvane/system/xiocompletion.h>
 
+#include <algorithm>
 #include <cstdint>
 
 namespace orvane::system {
@@ -14,7 +15,10 @@ void XIOCompletion::QueueNotification(const IONotification& notification) {
 }
 
 bool XIOCompletion::WaitForNotification(int64_t timeout, IONotification* out_notification) {
-  if (thread::Wait(pending_.get(), false, HostTimeoutOf(&timeout)) != thread::WaitResult::kSuccess) {
+  // The host's own time, whatever the guest's clock does.
+  const auto milliseconds =
+      static_cast<uint32_t>(std::min<uint64_t>(GuestTimeoutToMilliseconds(timeout), UINT32_MAX));
+  if (thread::Wait(pending_.get(), false, milliseconds) != thread::WaitResult::kSuccess) {
     return false;
   }
   std::lock_guard guard(mutex_);

@@ -89,8 +89,8 @@ X_STATUS XSocket::Listen(int32_t backlog) {
 }
 
 object_ref<XSocket> XSocket::Accept(XSocketAddress* out_address, int32_t* in_out_length) {
-  const auto room = static_cast<size_t>(
-      out_address && in_out_length ? std::clamp(*in_out_length, 0, kAddressLength) : 0);
+  const int32_t room =
+      out_address && in_out_length ? std::clamp(*in_out_length, 0, kAddressLength) : 0;
   XSocketAddress peer = {};
   int32_t length = kAddressLength;
   const SOCKET accepted = accept(socket_, HostAddress(&peer), &length);
@@ -98,8 +98,8 @@ object_ref<XSocket> XSocket::Accept(XSocketAddress* out_address, int32_t* in_out
     peer = {};
     length = 0;
   }
-  if (room > 0) std::memcpy(out_address, &peer, room);
-  if (in_out_length) *in_out_length = length;
+  if (room > 0) std::memcpy(out_address, &peer, static_cast<size_t>(room));
+  if (in_out_length) *in_out_length = std::min(length, room);  // callers copy as much
   if (accepted == INVALID_SOCKET) return {};
 
   auto socket = make_object<XSocket>(kernel_state(), accepted);

@@ -85,7 +85,7 @@ TEST_F(XSocketTest, AcceptsConnections) {
   const struct {
     int line;
     int32_t room;
-    size_t written;
+    int32_t written;
   } cases[] = {{__LINE__, 16, 16}, {__LINE__, 100, 16}, {__LINE__, 8, 8}, {__LINE__, -1, 0}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.line);
@@ -96,12 +96,14 @@ TEST_F(XSocketTest, AcceptsConnections) {
     int32_t length = c.room;
     auto server = listener->Accept(reinterpret_cast<XSocketAddress*>(peer), &length);
     ASSERT_TRUE(server);
-    EXPECT_EQ(length, 16);
+    EXPECT_EQ(length, c.written);
     const uint8_t loopback[] = {0x7F, 0, 0, 1};
     if (c.written >= 8) {
       EXPECT_EQ(std::memcmp(peer + 4, loopback, 4), 0);
     }
-    for (size_t i = c.written; i < sizeof peer; ++i) ASSERT_EQ(peer[i], 0xEE) << i;
+    for (size_t i = static_cast<size_t>(c.written); i < sizeof peer; ++i) {
+      ASSERT_EQ(peer[i], 0xEE) << i;
+    }
 
     EXPECT_EQ(table().LookupObject<XSocket>(server->handle()), server);
     EXPECT_EQ(client->Send("text", 4, 0), 4);

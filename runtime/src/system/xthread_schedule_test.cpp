@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "testing/guest_thread_test.h"
+#include "testing/long_tests.h"
 
 ORVANE_CVAR_DECLARE(bool, ignore_thread_priorities);
 
@@ -97,12 +98,12 @@ TEST_F(XThreadScheduleTest, CountsSuspensions) {
 // Workers pause themselves until there is work. Whoever sees the pause in the guest's record and
 // ends it must not come too early.
 TEST_F(XThreadScheduleTest, NoResumptionIsLost) {
-  static std::atomic<uint32_t> rounds;
-  rounds = 0;
+  static std::atomic<int> rounds_left;
+  rounds_left = testing::Rounds(200, 20'000);
   auto thread = Start([](PPCContext&, uint8_t*) {
-    for (; rounds < 2000; ++rounds) XThread::GetCurrentThread()->Suspend();
+    for (; rounds_left > 0; --rounds_left) XThread::GetCurrentThread()->Suspend();
   });
-  while (rounds < 2000) {
+  while (rounds_left > 0) {
     if (thread->suspend_count() > 0) thread->Resume();
   }
   EXPECT_TRUE(HasEnded(*thread));
