@@ -60,6 +60,7 @@ struct Activity {
 constexpr Activity kActivities[] = {
     {"spin without calls", translated_sample::SpinWithoutCalls},
     {"call own functions", translated_sample::CallOwnFunctions},
+    {"take logarithms", translated_sample::TakeLogarithms},
     {"disable interrupts", translated_sample::DisableInterruptsAgainAndAgain},
     {"allocate", translated_sample::CallHostFunction, Allocate},
     {"read a file", translated_sample::CallHostFunction, ReadAFile},

@@ -44,6 +44,14 @@ void CallOwnFunctions(PPCContext& ctx, uint8_t* base) {
   }
 }
 
+void TakeLogarithms(PPCContext& ctx, uint8_t* base) {
+  ctx.r31 = ctx.r3;
+  for (;;) {
+    ctx.v1 = vlogefp(ctx.v2);
+    Count(ctx, base);
+  }
+}
+
 void DisableInterruptsAgainAndAgain(PPCContext& ctx, uint8_t* base) {
   ctx.r31 = ctx.r3;
   for (;;) {

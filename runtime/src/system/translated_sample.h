@@ -8,6 +8,7 @@ namespace translated_sample {
 
 PPCFunc SpinWithoutCalls;
 PPCFunc CallOwnFunctions;
+PPCFunc TakeLogarithms;  // most of the time in the host's library
 PPCFunc DisableInterruptsAgainAndAgain;
 // Calls CalledBySample.
 PPCFunc CallHostFunction;

@@ -26,7 +26,8 @@ constinit thread_local Thread* current_thread = nullptr;
 constexpr DWORD kThreadEnds = WAIT_FAILED - 1;
 constexpr DWORD kMaximumSuspendCount = 127;
 constexpr uint64_t kMillisecond = 1'000'000;
-constexpr uint64_t kLongestInterval = 64 * kMillisecond;
+// Short, since code that is mostly in a library of the host is rarely caught outside of it.
+constexpr uint64_t kLongestInterval = 4 * kMillisecond;
 
 // A waiter that is woken at once saves the way through the system.
 constexpr int kSpinsBeforeSleep = 50;
