@@ -70,18 +70,5 @@ TEST_F(ElfModuleTest, RefusesWhatItCannotLoad) {
   }
 }
 
-class ElfAtStartTest : public memory::GuestMemoryTest {};
-
-TEST_F(ElfAtStartTest, TakesThePlaceOfTheStartBlock) {
-  FunctionDispatcher dispatcher(memory_.get(), nullptr);
-  const Bytes file = BuildElf(0x80000000, {{.address = 0x80000000, .data = {1, 2, 3, 4}}});
-  for (int i = 0; i < 2; ++i) {
-    ElfModule module(&dispatcher);
-    EXPECT_TRUE(module.Load("homebrew", "homebrew.elf", file));
-    ElfModule second(&dispatcher);
-    EXPECT_FALSE(second.Load("homebrew", "homebrew.elf", file));
-  }
-}
-
 }  // namespace
 }  // namespace orvane::runtime

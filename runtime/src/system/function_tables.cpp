@@ -21,19 +21,11 @@ bool Memory::InitializeFunctionTable(uint32_t code_base, uint32_t code_size, uin
              "Initializing function table at {:08X}, size {:08X} for code {:08X}-{:08X} (+{:08X} "
              "thunk reserve)",
              address, size, code_base, code_base + code_size, kThunkReserve);
-  // Reserved first, since that refuses what is taken already.
-  const auto length = static_cast<uint32_t>(size);
-  const auto allocate = [&](MemoryAllocation type) {
-    return heap_80000000_.AllocFixed(address, length, 0x10000, type, MemoryProtect::kReadWrite);
-  };
-  const bool fits = address >= image_base && size <= heap_80000000_.heap_size();
-  const bool is_reserved = fits && allocate(MemoryAllocation::kReserve);
-  if (!is_reserved || !allocate(MemoryAllocation::kCommit)) {
-    if (is_reserved) heap_80000000_.Release(address);
+  if (address < image_base || !heap_80000000_.Holds(address) ||
+      !AllocateImagePages(address, size)) {
     log::Error(log::sys_category(), "Failed to allocate function table at {:08X}", address);
     return false;
   }
-  ZeroGuest(address, length);
   std::lock_guard lock(function_table_mutex_);
   function_tables_.push_back({address, code_base, code_size, kThunkReserve});
   return true;
@@ -80,9 +72,7 @@ bool Memory::HasFunctionTables() {
 }
 
 bool Memory::TouchesFunctionTable(uint32_t address, uint64_t length) {
-  // Both image heaps show the same memory.
-  constexpr uint32_t kBetweenHeaps = 0x10000000;
-  if (address >= heap_90000000_.heap_base()) address -= kBetweenHeaps;
+  if (address >= heap_90000000_.heap_base()) address -= kBetweenImageHeaps;
   const uint64_t end = address + length;
   std::lock_guard lock(function_table_mutex_);
   return std::ranges::any_of(function_tables_, [&](const FunctionTableRecord& table) {

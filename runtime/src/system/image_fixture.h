@@ -40,8 +40,6 @@ class ImageFixture : public memory::GuestMemoryTest {
 
   static void SetUpTestSuite() {
     ASSERT_NO_FATAL_FAILURE(GuestMemoryTest::SetUpTestSuite());
-    // Would give way to the first image that wants its place, and not come back.
-    memory_->HeapForAddress(0x80000000)->Release(0x80000000);
     // One table behind a program of up to 0x60000 bytes at either base.
     ASSERT_TRUE(memory_->InitializeFunctionTable(kLargePageBase + 0x10000, 0x1000, kLargePageBase,
                                                  kRoomForImage));
@@ -53,8 +51,8 @@ class ImageFixture : public memory::GuestMemoryTest {
 
   // Whether function table and page tables are as they were before the test.
   bool IsUntouched() const {
-    return FreePages() == free_pages_ &&
-           std::ranges::all_of(FunctionTable(), [](uint8_t byte) { return byte == 0x5C; });
+    static const image_builder::Bytes table(FunctionTable().size(), 0x5C);
+    return FreePages() == free_pages_ && std::ranges::equal(FunctionTable(), table);
   }
 
   static std::span<uint8_t> GuestBytes(uint32_t address, size_t size) {
@@ -74,8 +72,8 @@ class ImageFixture : public memory::GuestMemoryTest {
 
  private:
   static uint32_t FreePages() {
-    return memory_->HeapForAddress(kLargePageBase)->CountFreePages() +
-           memory_->HeapForAddress(kSmallPageBase)->CountFreePages();
+    return memory_->HeapForAddress(kLargePageBase)->unreserved_page_count() +
+           memory_->HeapForAddress(kSmallPageBase)->unreserved_page_count();
   }
 
   uint32_t free_pages_ = 0;

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstring>
 #include <string>
+#include <utility>
 
 ORVANE_CVAR(bool, protect_zero, true, "Memory", "Protect the zero page from reads and writes")
     .lifecycle(orvane::cvar::Lifecycle::RequiresRestart);
@@ -130,17 +131,14 @@ bool Memory::AllocateStartBlocks() {
   constexpr auto kNone = MemoryProtect::kNone;
   constexpr auto kReadWrite = MemoryProtect::kReadWrite;
   uint32_t ignored;
-  const bool allocated =
-      AllocFixed(physical_membase_, kPhysicalSize, AllocationType::kCommit,
-                 PageAccess::kReadWrite) &&
-      heap_00000000_.AllocFixed(0, 0x10000, 0x10000, kBoth,
-                                cvars::protect_zero() ? kNone : kReadWrite) &&
-      physical_heap_.AllocFixed(0x1FFF0000, 0x10000, 0x10000, kReserve, kNone) &&
-      heap_C0000000_.AllocFixed(0xC0000000, 0x1000000, 32, kBoth, kReadWrite) &&
-      heap_A0000000_.Alloc(0x340000, 0x10000, kReserve, kNone, false, &ignored) &&
-      heap_80000000_.Alloc(0x40000, 0x1000, MemoryAllocation::kCommit, kReadWrite, false, &ignored);
-  if (allocated) StoreBigEndian<uint32_t>(TranslateVirtual(0x8000001C), 0x2A6E3F38);
-  return allocated;
+  return AllocFixed(physical_membase_, kPhysicalSize, AllocationType::kCommit,
+                    PageAccess::kReadWrite) &&
+         heap_00000000_.AllocFixed(0, 0x10000, 0x10000, kBoth,
+                                   cvars::protect_zero() ? kNone : kReadWrite) &&
+         physical_heap_.AllocFixed(0x1FFF0000, 0x10000, 0x10000, kReserve, kNone) &&
+         heap_C0000000_.AllocFixed(0xC0000000, 0x1000000, 32, kBoth, kReadWrite) &&
+         heap_A0000000_.Alloc(0x340000, 0x10000, kReserve, kNone, false, &ignored) &&
+         AllocateImageStartBlock();
 }
 
 BaseHeap* Memory::HeapForAddress(uint32_t address) {
@@ -241,6 +239,49 @@ uint32_t Memory::SystemAlloc(uint32_t size, uint32_t alignment, SystemHeap heap)
 void Memory::SystemFree(uint32_t address) {
   BaseHeap* const heap = HeapForAddress(address);
   if (address != 0 && heap) heap->Release(address);
+}
+
+bool Memory::AllocateImagePages(uint32_t address, uint64_t size) {
+  BaseHeap* const heap = HeapForAddress(address);
+  if (!heap || heap->heap_type() != HeapType::kImage || size == 0 ||
+      size > heap->heap_base() + heap->heap_size() - address) {
+    return false;
+  }
+  const auto is_free = [&](BaseHeap& either, uint32_t start) {
+    HeapRegionInfo region;
+    return either.QueryRegionInfo(start, &region) && region.state == 0 &&
+           region.region_size >= start % either.page_size() + size;
+  };
+  const auto allocate = [&](MemoryAllocation type) {
+    return heap->AllocFixed(address, static_cast<uint32_t>(size), 0, type,
+                            MemoryProtect::kReadWrite);
+  };
+  // Reserved before the other heap is asked: of two that want the same memory at once, the later
+  // one sees the earlier.
+  if (!is_free(*heap, address) || !allocate(MemoryAllocation::kReserve)) return false;
+  const uint32_t other_address = address ^ kBetweenImageHeaps;
+  if (!is_free(*HeapForAddress(other_address), other_address) ||
+      !allocate(MemoryAllocation::kCommit)) {
+    heap->Release(address);
+    return false;
+  }
+  ZeroGuest(address, static_cast<uint32_t>(size));
+  return true;
+}
+
+bool Memory::AllocateImageStartBlock() {
+  const uint32_t address = heap_80000000_.heap_base();
+  if (!has_image_start_block_ && AllocateImagePages(address, kImageStartBlockSize)) {
+    has_image_start_block_ = true;
+    StoreBigEndian<uint32_t>(TranslateVirtual(address + 0x1C), 0x2A6E3F38);
+  }
+  return has_image_start_block_;
+}
+
+void Memory::ReleaseImageStartBlock() {
+  if (std::exchange(has_image_start_block_, false)) {
+    heap_80000000_.Release(heap_80000000_.heap_base());
+  }
 }
 
 Memory::HeapStatistics Memory::SumHeapStatistics(std::span<BaseHeap* const> heaps) {

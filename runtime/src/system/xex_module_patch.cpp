@@ -60,7 +60,9 @@ bool XexModule::GrowImage(uint32_t old_size) {
   if (new_size > placed_size_) {
     const uint32_t address = base_address_ + placed_size_;
     const uint64_t difference = new_size - placed_size_;
-    if (!image_memory_.Allocate(address, difference)) {
+    const bool is_same_heap =
+        memory()->HeapForAddress(address) == memory()->HeapForAddress(base_address_);
+    if (!is_same_heap || !image_memory_.Allocate(address, difference)) {
       log::Error(log::core_category(), "Unable to allocate XEX memory at {:08X}-{:08X}.", address,
                  difference);
       return false;

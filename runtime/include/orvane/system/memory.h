@@ -24,6 +24,8 @@ class Memory {
  public:
   static constexpr uint32_t kPhysicalSize = 0x20000000;
   static constexpr uint32_t kHeapsEnd = 0xFFD00000;  // nothing lives from here up
+  // From an address of an image to the same byte in the other image heap.
+  static constexpr uint32_t kBetweenImageHeaps = 0x10000000;
 
   Memory();
   ~Memory();
@@ -103,6 +105,15 @@ class Memory {
                              runtime::MMIOWriteCallback write_callback);
   runtime::MMIORange* FindMmioRange(uint32_t address);
 
+  // Zeroed pages at that place of the image heaps. Both show the same memory, so neither may hold
+  // any of it yet.
+  bool AllocateImagePages(uint32_t address, uint64_t size);
+  // The guest finds a block at the start of these heaps that gives way to images. It comes back
+  // when nothing lies there any more. For one thread at a time.
+  static constexpr uint32_t kImageStartBlockSize = 0x40000;
+  bool AllocateImageStartBlock();
+  void ReleaseImageStartBlock();
+
   // Tables of host functions behind the images, one slot of 8 bytes for each 4 bytes of code.
   bool InitializeFunctionTable(uint32_t code_base, uint32_t code_size, uint32_t image_base,
                                uint32_t image_size);
@@ -160,6 +171,7 @@ class Memory {
   PhysicalHeap heap_A0000000_;
   PhysicalHeap heap_C0000000_;
   PhysicalHeap heap_E0000000_;
+  bool has_image_start_block_ = false;
 
   std::vector<std::unique_ptr<WatchCallback>> watch_callbacks_;  // guarded by the region
 };
