@@ -5,12 +5,12 @@
 #include <orvane/system/memory.h>
 
 #include <algorithm>
+#include <vector>
 
 namespace orvane::runtime {
 namespace {
 
 struct ElfHeader {
-  static constexpr uint32_t kMagic = 0x7F454C46;
   static constexpr uint16_t kExecutable = 2;
   static constexpr uint16_t kPowerPc = 20;
 
@@ -47,7 +47,7 @@ static_assert(sizeof(ProgramHeader) == 32);
 
 // Whether the file is one that can be loaded; says why not, except for other kinds of file.
 bool IsLoadable(const ElfHeader& header) {
-  if (header.magic != ElfHeader::kMagic) return false;
+  if (header.magic != ElfModule::kMagic) return false;
   if (header.type != ElfHeader::kExecutable) {
     log::Error(log::core_category(), "ELF: Could not load ELF because it isn't executable!");
     return false;
@@ -108,21 +108,13 @@ struct ElfModule::Segment {
 ElfModule::ElfModule(FunctionDispatcher* function_dispatcher)
     : Module(function_dispatcher), image_memory_(memory()) {}
 
-bool ElfModule::is_executable() const {
-  const auto header = ByteReader(header_).Read<ElfHeader>(0);
-  return header && header->entry_point != 0;
-}
-
 bool ElfModule::Load(std::string_view name, std::string_view path, std::span<const uint8_t> bytes) {
   name_ = name;
   path_ = path;
   const ByteReader file(bytes);
   const auto header = file.Read<ElfHeader>(0);
   if (!header || !IsLoadable(*header)) return false;
-  const auto kept = file.Slice(0, header->header_size);
-  if (!kept) return false;
   entry_point_ = header->entry_point;
-  header_.assign(kept->begin(), kept->end());
 
   std::vector<Segment> segments;
   for (uint32_t i = 0; i < header->program_header_count; ++i) {

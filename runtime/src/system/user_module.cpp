@@ -19,9 +19,6 @@ ORVANE_CVAR(bool, xex_apply_patches, false, "Kernel",
 namespace orvane::system {
 namespace {
 
-constexpr uint32_t kMagicXex1 = 0x58455831;
-constexpr uint32_t kMagicXex2 = 0x58455832;
-constexpr uint32_t kMagicElf = 0x7F454C46;
 constexpr uint32_t kElfStackSize = 0x100000;
 
 }  // namespace
@@ -39,6 +36,16 @@ runtime::XexModule* UserModule::xex_module() const {
 // Loading
 
 X_STATUS UserModule::LoadFromFile(std::string_view path) {
+  if (const X_STATUS status = ReadFile(path); status != X_STATUS_PENDING) return status;
+  if (xex_module()->is_patch()) {
+    log::Error(log::sys_category(), "{} is a patch and no module", path_);
+    return X_STATUS_UNSUCCESSFUL;
+  }
+  if (cvars::xex_apply_patches() && !ApplyPatchFile(path_ + "p")) return X_STATUS_UNSUCCESSFUL;
+  return LoadContinue();
+}
+
+X_STATUS UserModule::ReadFile(std::string_view path) {
   filesystem::VirtualFileSystem* const file_system = kernel_state()->file_system();
   filesystem::Entry* const entry = file_system ? file_system->ResolvePath(path) : nullptr;
   if (!entry) {
@@ -47,14 +54,10 @@ X_STATUS UserModule::LoadFromFile(std::string_view path) {
   }
   path_ = entry->absolute_path();
   name_ = string::FindNameWithoutExtension(path_, '\\');
-  if (const X_STATUS status = LoadFromEntry(*entry); status != X_STATUS_PENDING) return status;
-  if (cvars::xex_apply_patches() && !xex_module()->is_patch()) {
-    if (const X_STATUS status = ApplyPatchFile(path_ + "p"); XFailed(status)) return status;
-  }
-  return LoadContinue();
+  return ReadEntry(*entry);
 }
 
-X_STATUS UserModule::LoadFromEntry(filesystem::Entry& entry) {
+X_STATUS UserModule::ReadEntry(filesystem::Entry& entry) {
   if (entry.can_map()) {
     const auto mapping = entry.OpenMapped(memory::MappedMemory::Mode::kRead);
     if (!mapping) return X_STATUS_UNSUCCESSFUL;
@@ -70,27 +73,29 @@ X_STATUS UserModule::LoadFromEntry(filesystem::Entry& entry) {
   return XFailed(status) ? status : LoadFromMemory(std::span(buffer).first(length));
 }
 
-X_STATUS UserModule::ApplyPatchFile(std::string_view path) {
+// True when there is none.
+bool UserModule::ApplyPatchFile(std::string_view path) {
   filesystem::Entry* const entry = kernel_state()->file_system()->ResolvePath(path);
-  if (!entry) return X_STATUS_SUCCESS;
+  if (!entry) return true;
   log::Debug(log::sys_category(), "Loading XEX patch from {}", entry->absolute_path());
   const auto patch = make_object<UserModule>(kernel_state());
-  X_STATUS status = patch->LoadFromFile(entry->absolute_path());
-  if (status == X_STATUS_SUCCESS && !patch->xex_module()) status = X_STATUS_UNSUCCESSFUL;
-  if (status != X_STATUS_SUCCESS) {
+  const X_STATUS status = patch->ReadFile(entry->absolute_path());
+  bool is_applied = false;
+  if (status != X_STATUS_PENDING) {
     log::Error(log::sys_category(), "Failed to load XEX patch, code: {}", status);
   } else if (const int error = patch->xex_module()->ApplyPatch(xex_module())) {
     log::Error(log::sys_category(), "Failed to apply XEX patch, code: {}", error);
-    status = X_STATUS_UNSUCCESSFUL;
+  } else {
+    is_applied = true;
   }
   patch->ReleaseHandle();
-  return status == X_STATUS_SUCCESS ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
+  return is_applied;
 }
 
 X_STATUS UserModule::LoadFromMemory(std::span<const uint8_t> file) {
   runtime::FunctionDispatcher* const dispatcher = kernel_state()->function_dispatcher();
   const uint32_t magic = ByteReader(file).Big<uint32_t>(0).value_or(0);
-  if (magic == kMagicXex1 || magic == kMagicXex2) {
+  if (magic == runtime::kXex1Magic || magic == runtime::kXex2Magic) {
     module_format_ = ModuleFormat::kXex;
     auto image = std::make_unique<runtime::XexModule>(dispatcher);
     if (!image->Load(name_, path_, file)) return X_STATUS_UNSUCCESSFUL;
@@ -98,7 +103,7 @@ X_STATUS UserModule::LoadFromMemory(std::span<const uint8_t> file) {
     image_module_ = image_.get();
     return X_STATUS_PENDING;
   }
-  if (magic == kMagicElf) {
+  if (magic == runtime::ElfModule::kMagic) {
     module_format_ = ModuleFormat::kElf;
     auto image = std::make_unique<runtime::ElfModule>(dispatcher);
     if (!image->Load(name_, path_, file)) return X_STATUS_UNSUCCESSFUL;
@@ -116,7 +121,7 @@ X_STATUS UserModule::LoadFromMemory(std::span<const uint8_t> file) {
 X_STATUS UserModule::LoadContinue() {
   runtime::XexModule* const image = xex_module();
   if (!image) return X_STATUS_UNSUCCESSFUL;
-  if (image->is_patch() || guest_xex_header_ != 0) return X_STATUS_SUCCESS;
+  if (guest_xex_header_ != 0) return X_STATUS_SUCCESS;
   if (!image->LoadContinue()) return X_STATUS_UNSUCCESSFUL;
 
   const auto header = image->header();

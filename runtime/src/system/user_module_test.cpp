@@ -222,6 +222,7 @@ TEST_F(UserModuleTest, LoadsElfFiles) {
 TEST_F(UserModuleTest, SaysWhyAFileIsNoModule) {
   WriteFile("plain.exe", {'M', 'Z', 0x90, 0, 3});
   WriteFile("tiny", {'M'});
+  WriteFile("alone.xexp", BuildPatch(BuildXex(Program(5)), BuildXex(Program(6))).bytes);
   const struct {
     int line;
     const char* path;
@@ -233,6 +234,8 @@ TEST_F(UserModuleTest, SaysWhyAFileIsNoModule) {
       {__LINE__, "game:\\plain.exe", X_STATUS_NOT_IMPLEMENTED,
        "error: Unknown module magic: 4D5A9000"},
       {__LINE__, "game:\\tiny", X_STATUS_NOT_IMPLEMENTED, "error: Unknown module magic: 00000000"},
+      {__LINE__, "game:\\alone.xexp", X_STATUS_UNSUCCESSFUL,
+       "error: \\Device\\Harddisk0\\Partition1\\alone.xexp is a patch and no module"},
   };
   for (const auto& c : kCases) {
     testing::CapturedLog log(log::sys_category());

@@ -9,9 +9,6 @@ namespace orvane::runtime {
 namespace {
 
 struct RawHeader {
-  static constexpr uint32_t kMagicXex1 = 0x58455831;
-  static constexpr uint32_t kMagicXex2 = 0x58455832;
-
   be_u32 magic;
   be_u32 module_flags;
   be_u32 header_size;
@@ -126,9 +123,9 @@ std::optional<XexHeader> DecodeXexHeader(const ByteReader& file) {
   const auto raw = file.Read<RawHeader>(0);
   if (!raw) return std::nullopt;
   const uint32_t magic = raw->magic;
-  if (magic != RawHeader::kMagicXex1 && magic != RawHeader::kMagicXex2) return std::nullopt;
+  if (magic != kXex1Magic && magic != kXex2Magic) return std::nullopt;
   const auto version =
-      magic == RawHeader::kMagicXex1 ? ModuleFormatVersion::kXex1 : ModuleFormatVersion::kXex2;
+      magic == kXex1Magic ? ModuleFormatVersion::kXex1 : ModuleFormatVersion::kXex2;
   return XexHeader{version, raw->module_flags, raw->header_size, raw->security_info_offset};
 }
 

@@ -43,7 +43,6 @@ void VisitPageRuns(const XexModule& module, uint32_t page_size, Visit visit) {
 }  // namespace
 
 bool XexModule::LoadContinue() {
-  if (is_patch()) return true;
   if (!continued_) continued_ = Continue();
   return *continued_;
 }

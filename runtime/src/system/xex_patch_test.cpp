@@ -30,7 +30,6 @@ class XexPatchTest : public ImageFixture {
   int Apply(XexModule& base, const Bytes& patch_file) {
     XexModule patch(&dispatcher_);
     EXPECT_TRUE(patch.Load("patch", "sample.xexp", patch_file));
-    EXPECT_TRUE(patch.LoadContinue()) << "nothing to do";
     return patch.ApplyPatch(&base);
   }
 };
@@ -76,13 +75,24 @@ TEST_F(XexPatchTest, MakesTheNewVersion) {
   }
 }
 
-TEST_F(XexPatchTest, RefusesToGrowIntoTheFunctionTable) {
-  Image bigger = NewVersion();
-  bigger.sections[2].size = kRoomForImage;
-  const XexFile old_file = BuildXex(SampleImage());
-  XexModule module(&dispatcher_);
-  ASSERT_TRUE(module.Load("sample", "sample.xex", old_file.bytes));
-  EXPECT_EQ(Apply(module, BuildPatch(old_file, BuildXex(bigger)).bytes), kXexPatchNoMemory);
+TEST_F(XexPatchTest, RefusesToGrowWhereThereIsNoRoom) {
+  Image at_heap_end{.base = 0x8FFF0000,
+                    .sections = {{".text", 0x8FFF1000, image_builder::SectionKind::kCode, {1}}}};
+  struct Case {
+    int line;
+    Image image;
+    uint32_t new_size;  // of the last section
+  };
+  for (const Case& c : {Case{__LINE__, SampleImage(), kRoomForImage},  // the function table
+                        Case{__LINE__, at_heap_end, 0x10000}}) {
+    const XexFile old_file = BuildXex(c.image);
+    Image bigger = c.image;
+    bigger.sections.back().size = c.new_size;
+    XexModule module(&dispatcher_);
+    ASSERT_TRUE(module.Load("sample", "sample.xex", old_file.bytes)) << "line " << c.line;
+    EXPECT_EQ(Apply(module, BuildPatch(old_file, BuildXex(bigger)).bytes), kXexPatchNoMemory)
+        << "line " << c.line;
+  }
 }
 
 TEST_F(XexPatchTest, TellsWhatIsWrong) {

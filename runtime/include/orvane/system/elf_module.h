@@ -9,12 +9,13 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace orvane::runtime {
 
 class ElfModule final : public Module {
  public:
+  static constexpr uint32_t kMagic = 0x7F454C46;  // the first word of a file
+
   explicit ElfModule(FunctionDispatcher* function_dispatcher);
 
   bool Load(std::string_view name, std::string_view path, std::span<const uint8_t> file);
@@ -23,7 +24,7 @@ class ElfModule final : public Module {
 
   const std::string& name() const override { return name_; }
   const std::string& path() const { return path_; }
-  bool is_executable() const override;
+  bool is_executable() const override { return entry_point_ != 0; }
   bool is_loaded() const { return is_loaded_; }
   uint32_t base_address() const override { return base_address_; }
   uint32_t image_size() const override { return image_size_; }
@@ -35,7 +36,6 @@ class ElfModule final : public Module {
 
   std::string name_;
   std::string path_;
-  std::vector<uint8_t> header_;
   bool is_loaded_ = false;
   uint32_t entry_point_ = 0;
   uint32_t base_address_ = 0;

@@ -71,8 +71,10 @@ class UserModule final : public XModule {
                                         std::string_view path);
 
  private:
-  X_STATUS LoadFromEntry(filesystem::Entry& entry);
-  X_STATUS ApplyPatchFile(std::string_view path);
+  // The first step of loading, as LoadFromMemory.
+  X_STATUS ReadFile(std::string_view path);
+  X_STATUS ReadEntry(filesystem::Entry& entry);
+  bool ApplyPatchFile(std::string_view path);
 
   std::string name_;
   std::string path_;

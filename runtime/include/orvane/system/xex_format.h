@@ -14,6 +14,10 @@ namespace orvane::runtime {
 
 enum class ModuleFormatVersion : uint32_t { kNone = 0, kXex1 = 1, kXex2 = 2 };
 
+// The first word of a file.
+inline constexpr uint32_t kXex1Magic = 0x58455831;
+inline constexpr uint32_t kXex2Magic = 0x58455832;
+
 // Module flags.
 inline constexpr uint32_t kXexTitleModule = 0x1;
 inline constexpr uint32_t kXexLibraryModule = 0x8;

@@ -46,7 +46,7 @@ class XexModule final : public Module {
   // On the module of a patch: turns the base, loaded but not continued, into the new version.
   // Returns 0 when it did; after a failure the base is of no use.
   int ApplyPatch(XexModule* base);
-  // Works once: later calls give the first result. A patch has nothing to continue.
+  // Works once: later calls give the first result. Fails for a patch, which has no image.
   bool LoadContinue();
   bool Unload();
 
