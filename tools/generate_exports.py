@@ -26,9 +26,20 @@ def tables(rows):
         yield "};"
 
 
+def place_in_file(row):
+    """The system library's stubs stand by name, the kernel's by ordinal. Its older exports for
+    cryptography come in two families."""
+    if row["library"] == "xam":
+        return row["name"]
+    ordinal = int(row["ordinal"], 16)
+    is_older = ordinal < 0x346
+    has_family = row["file"] == "xboxkrnl_crypt" and is_older and ordinal != 0x01F
+    return not is_older, row["name"][:4] if has_family else "", ordinal
+
+
 def stubs(rows):
-    """For each export file a macro that defines its stubs, in the order of their names."""
-    order = lambda row: (row["file"], row["name"])
+    """For each export file a macro that defines its stubs, in the order of their registration."""
+    order = lambda row: (row["file"], place_in_file(row))
     stubs = sorted((row for row in rows if row["kind"] == "stub"), key=order)
     yield "#pragma once\n"
     yield "#include <orvane/kernel/export_stub.h>\n"

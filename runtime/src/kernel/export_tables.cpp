@@ -30,8 +30,6 @@ std::span<const runtime::Export> ExportRows(Library library) {
 
 void BuildExportTable(Library library, runtime::ExportResolver* resolver) {
   const ExportTable& table = TableOf(library);
-  // The rows may know the variables of an earlier kernel.
-  for (runtime::Export& row : table.rows) row.flags = row.variable_address = 0;
   resolver->RegisterTable(table.path, &table.index);
 }
 

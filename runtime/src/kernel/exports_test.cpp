@@ -4,6 +4,8 @@
 #include <orvane/kernel/export_registry.h>
 #include <orvane/kernel/export_tables.h>
 #include <orvane/kernel/imports.h>
+#include <orvane/kernel/kernel_setup.h>
+#include <orvane/system/kernel_module.h>
 
 #include <cstring>
 #include <fstream>
@@ -13,7 +15,7 @@
 #include <vector>
 
 #include "testing/captured_log.h"
-#include "testing/guest_code_test.h"
+#include "testing/kernel_test.h"
 
 namespace orvane::kernel {
 namespace {
@@ -71,12 +73,24 @@ TEST(ExportTables, HaveTheLibrariesRows) {
     if (!row) continue;
     EXPECT_STREQ(row->name, c.name) << "line " << c.line;
     EXPECT_EQ(row->type, c.type) << "line " << c.line;
-    EXPECT_EQ(row->flags, 0u) << "line " << c.line;
-    EXPECT_EQ(row->variable_address, 0u) << "line " << c.line;
   }
   EXPECT_EQ(ExportRows(Library::kXboxkrnl).size(), 871u);
   EXPECT_EQ(ExportRows(Library::kXam).size(), 1717u);
   EXPECT_EQ(ExportRows(Library::kXbdm).size(), 255u);
+}
+
+TEST(ExportTables, KeepTheirVariablesWhenTheyAreBuiltAgain) {
+  constexpr uint16_t kXboxKrnlBaseVersion = 0x157;  // which has no address otherwise
+  runtime::ExportResolver resolver;
+  BuildExportTable(Library::kXboxkrnl, &resolver);
+  Export& row = *resolver.GetExportByOrdinal("xboxkrnl.exe", kXboxKrnlBaseVersion);
+  EXPECT_EQ(row.flags, 0u);
+  EXPECT_EQ(row.variable_address, 0u);
+  resolver.SetVariableMapping("xboxkrnl.exe", kXboxKrnlBaseVersion, 0x30001000);
+  BuildExportTable(Library::kXboxkrnl, &resolver);
+  EXPECT_EQ(row.flags, Export::kImplemented);
+  EXPECT_EQ(row.variable_address, 0x30001000u);
+  row.flags = row.variable_address = 0;
 }
 
 TEST(ExportRegistry, HasEveryNameOnce) {
@@ -100,20 +114,25 @@ TEST(Imports, FindTheBodyWhenThereIsOne) {
   EXPECT_EQ(ctx.r3, 6u);
 }
 
-class ExportBindingTest : public testing::GuestCodeTest {};
+class ExportBindingTest : public testing::KernelTest {
+ protected:
+  static void SetUpTestSuite() {
+    KernelTest::SetUpTestSuite();
+    DefaultKernelSetup(nullptr, kernel_state());
+  }
+};
 
 TEST_F(ExportBindingTest, GivesAThunkForEveryBodyAndStub) {
   for (const ListedExport& row : ExportList()) {
     if (row.kind == "variable") continue;
     PPCFunc* const function = FindRegisteredExport("__imp__" + row.name);
     // Bodies may be still to come.
-    if (row.kind == "body" && !function) continue;
-    const bool is_bound = row.kind == "body" || row.kind == "stub";
-    ASSERT_EQ(function != nullptr, is_bound) << row.name;
-    if (!is_bound) continue;
-    const uint32_t thunk = dispatcher_.AllocateThunk(function, 0);
-    EXPECT_NE(thunk, 0u) << row.name;
-    EXPECT_EQ(dispatcher_.LookupFunction(thunk), function) << row.name;
+    const bool is_bound = row.kind == "stub" || (row.kind == "body" && function);
+    const auto ordinal = static_cast<uint16_t>(std::stoul(row.ordinal, nullptr, 16));
+    const uint32_t thunk =
+        kernel_state()->GetKernelModule(row.library)->GetProcAddressByOrdinal(ordinal, 0);
+    EXPECT_EQ(thunk != 0, is_bound) << row.name;
+    EXPECT_EQ(kernel_->dispatcher().LookupFunction(thunk), function) << row.name;
   }
 }
 
@@ -125,7 +144,7 @@ TEST_F(ExportBindingTest, StubsLogTheirNameAndDoNothingElse) {
   for (const ListedExport& row : ExportList()) {
     if (row.kind != "stub") continue;
     PPCContext ctx = before;
-    FindRegisteredExport("__imp__" + row.name)(ctx, base());
+    FindRegisteredExport("__imp__" + row.name)(ctx, memory().virtual_membase());
     std::string line = "warning: __imp__" + row.name + " STUB";
     if (!row.result.empty()) {
       EXPECT_EQ(ctx.r3, std::stoul(row.result, nullptr, 16)) << row.name;

@@ -208,6 +208,24 @@ TEST(KernelCommandLineTest, EndsWithTheUsersPart) {
   }
 }
 
+TEST(KernelMonitorsTest, HaveTheirDataBehindTheVariable) {
+  for (const char* const flag : {"kernel_debug_monitor", "kernel_cert_monitor"}) {
+    cvar::SetFlagByName(flag, "true");
+  }
+  testing::TestKernel kernel;
+  DefaultKernelSetup(nullptr, &kernel.state());
+  for (const char* const flag : {"kernel_debug_monitor", "kernel_cert_monitor"}) {
+    cvar::ResetFlag(flag);
+  }
+  for (const uint16_t ordinal : {0x059, 0x266}) {
+    const uint32_t address =
+        kernel.state().GetKernelModule("xboxkrnl")->GetProcAddressByOrdinal(ordinal, 0);
+    const be_u32* const words = kernel.memory().TranslateVirtual<be_u32>(address);
+    EXPECT_EQ(words[0], address + 4) << ordinal;
+    EXPECT_EQ(words[1], 0u) << ordinal;
+  }
+}
+
 TEST(CriticalSectionTest, TakesItsSpinCountInUnits) {
   const struct {
     int line;
