@@ -19,12 +19,16 @@ using image_builder::XexFile;
 
 class ImageFuzzTest : public ImageFixture {
  protected:
-  // Everything a game does with a library.
+  // Everything that happens to a library and to a game.
   void LoadAndUse(const Bytes& file) {
     XexModule module(&dispatcher_);
     if (!module.Load("sample", "sample.xex", file) || !module.LoadContinue()) return;
     module.GetProcAddress(3);
     module.GetProcAddressByName("Return");
+    const ByteReader header(module.header());
+    DecodeXexResources(header);
+    DecodeXexTlsInfo(header);
+    DecodeXexTitleId(header);
     for (const Section& section : module.sections()) {
       if (section.size != 0) {
         EXPECT_GE(section.address, module.base_address());

@@ -45,7 +45,7 @@ kernel::util::XdbfReader KernelState::module_xdbf(const object_ref<UserModule>& 
   uint32_t size = 0;
   if (!module ||
       XFailed(module->FindResource(fmt::format("{:08X}", module->title_id()), &address, &size)) ||
-      !memory_->IsGuestRange(address, size)) {
+      !memory_->IsReadable(address, size)) {
     return {};
   }
   return {memory_->TranslateVirtual(address), size};

@@ -92,6 +92,30 @@ TEST_F(ExecutableModuleTest, FillsTheKernelsVariables) {
   for (runtime::Export& row : rows) index[row.ordinal] = nullptr;
 }
 
+TEST_F(ExecutableModuleTest, HasADatabaseWhereItsResourceSays) {
+  constexpr uint32_t kDatabase = testing::TestKernel::kImageBase + 0x800;
+  const struct {
+    int line;
+    uint32_t address;
+    uint32_t size;
+    bool is_valid;
+  } kCases[] = {
+      {__LINE__, kDatabase, 64, true},
+      {__LINE__, kDatabase, 0xFFFFFFFF, false},
+      {__LINE__, 0x50000000, 64, false},  // where the guest has no memory
+      {__LINE__, 0xFFFFFFF0, 64, false},
+  };
+  for (const auto& c : kCases) {
+    Image image = Program();
+    image.sections.insert(image.sections.begin(),
+                          {".rdata", kDatabase, SectionKind::kReadOnly, {'X', 'D', 'B', 'F'}, 64});
+    image.resources = {{"4F560001", c.address, c.size}};
+    kernel_state()->SetExecutableModule(Load(image));
+    EXPECT_EQ(kernel_state()->title_xdbf().is_valid(), c.is_valid) << "line " << c.line;
+    kernel_state()->SetExecutableModule({});
+  }
+}
+
 TEST_F(ExecutableModuleTest, IsFoundByItsNameOrByNone) {
   const auto module = Load(Program());
   kernel_state()->SetExecutableModule(module);
