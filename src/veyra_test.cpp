@@ -48,6 +48,13 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
            },
        .log = AllOf(all_is_well, HasSubstr("Loaded config"), Not(HasSubstr("[sys]")))},
       {.line = __LINE__,
+       .prepare =
+           [](const TempFolder& folder) {
+             std::filesystem::create_symlink("veyra.toml", folder / "veyra.toml");
+           },
+       .errors = HasSubstr("veyra.toml is not used"),
+       .log = AllOf(all_is_well, HasSubstr("veyra.toml is not valid"))},
+      {.line = __LINE__,
        .environment = "ORV_LOG_MAX_FILE_SIZE_MB=0",
        .log = AllOf(all_is_well, HasSubstr("log_max_file_size_mb cannot be 0, using 1"))},
       {.line = __LINE__,

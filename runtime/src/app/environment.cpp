@@ -47,7 +47,7 @@ bool OrvaneApp::SetupEnvironment() {
   path_config_ = std::move(paths);
 
   std::error_code unreachable;
-  const bool has_config = std::filesystem::exists(config_path_, unreachable);
+  const bool has_config = std::filesystem::exists(config_path_, unreachable) || unreachable;
   const bool is_config_valid = has_config && cvar::LoadConfig(config_path_);
   SetupLogging();
   OnLoggingReady();

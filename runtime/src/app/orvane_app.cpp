@@ -150,7 +150,7 @@ void OrvaneApp::Launch() {
   }
   OnMainThreadCreated(thread.get());
   thread->Resume();
-  module_waiter_ = std::thread(&OrvaneApp::AwaitMainThread, this, std::move(thread));
+  module_waiter_ = std::jthread(&OrvaneApp::AwaitMainThread, this, std::move(thread));
 }
 
 void OrvaneApp::AwaitMainThread(system::object_ref<system::XThread> thread) {
@@ -169,8 +169,11 @@ void OrvaneApp::OnClosing(ui::UIEvent&) {
 }
 
 void OrvaneApp::EndGame() {
+  constexpr uint32_t kPatienceMilliseconds = 1000;  // whoever closes a program wants it gone
   closing_ = true;
-  if (runtime_ && runtime_->kernel_state()) runtime_->kernel_state()->TerminateTitle();
+  if (has_stuck_threads_ || !runtime_ || !runtime_->kernel_state()) return;
+  runtime_->kernel_state()->TerminateTitle(kPatienceMilliseconds);
+  has_stuck_threads_ = system::XThread::CountGuestThreads() != 0;
 }
 
 void OrvaneApp::OnDestroy() {
@@ -181,7 +184,7 @@ void OrvaneApp::OnDestroy() {
   if (system::XThread::CountGuestThreads() != 0) {
     log::Critical(log::core_category(), "Some of the game's threads do not end; leaving them");
     GetCoreLogger()->flush();
-    std::_Exit(app_context().exit_code());
+    std::quick_exit(app_context().HasQuitFromUIThread() ? app_context().exit_code() : 1);
   }
 
   for (const char* const bind : {"bind_debug_overlay", "bind_console", "bind_settings"}) {

@@ -14,7 +14,11 @@
 #include <orvane/ui/windowed_app_context.h>
 #include <windows.h>
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <random>
 #include <stdexcept>
@@ -67,6 +71,12 @@ void End(PPCContext&, uint8_t*) {
   StartWorkers();
 }
 
+std::atomic<bool> game_hangs = false;
+void Hang(PPCContext&, uint8_t*) {
+  game_hangs = true;
+  std::this_thread::sleep_for(std::chrono::hours(1));
+}
+
 PPCImageInfo ImageOf(FuncMapping* mappings) {
   return {.code_base = kCodeBase,
           .code_size = 0x1000,
@@ -82,6 +92,7 @@ FuncMapping short_game[] = {{kCodeBase, &End},
                             {kWorkers[0], &translated_sample::SpinWithoutCalls},
                             {kWorkers[1], &translated_sample::CallHostFunction},
                             {}};
+FuncMapping stuck_game[] = {{kCodeBase, &Hang}, {}};
 FuncMapping misplaced_function[] = {{0x90000000, &Play}, {}};
 
 image_builder::Bytes Executable(uint32_t module_flags = 1) {
@@ -152,6 +163,7 @@ struct Script {
   std::function<void(TestApp&)> on_window = [](auto&) {};
   std::function<void(TestApp&)> on_post_setup = [](auto&) {};
   std::function<void(TestApp&)> on_play = [](auto&) {};
+  std::function<void()> on_shutdown = [] {};
 };
 Script script;
 std::vector<std::string> hooks;
@@ -209,6 +221,7 @@ class TestApp final : public OrvaneApp {
   void OnShutdown() override {
     hooks.push_back("OnShutdown");
     EXPECT_EQ(system::XThread::CountGuestThreads(), 0u);
+    script.on_shutdown();
   }
   bool main_thread_exited() const { return main_thread_exited_; }
 
@@ -216,15 +229,26 @@ class TestApp final : public OrvaneApp {
   std::atomic<bool> main_thread_exited_ = false;
 };
 
+// When the application leaves the process at once, which most tests do not expect.
+struct QuickExit {
+  std::filesystem::path folder;  // nobody else will remove it
+  uint64_t latest_time = 0;
+} quick_exit;
+
 class OrvaneAppTest : public ::testing::Test {
  protected:
   static void SetUpTestSuite() {
     InitLogging(nullptr, LogLevel::kInfo);  // the application would write a log file
+    std::at_quick_exit([] {
+      std::filesystem::remove_all(quick_exit.folder);
+      if (Clock::QueryHostUptimeMillis() > quick_exit.latest_time) std::_Exit(2);
+    });
   }
   void SetUp() override {
     std::filesystem::create_directory(folder_ / "game");
     PutExecutable(Executable());
     AddSinkToAllLoggers(log_);
+    quick_exit = {.folder = folder_.path()};
   }
   void TearDown() override {
     RemoveSinkFromAllLoggers(log_);
@@ -236,8 +260,25 @@ class OrvaneAppTest : public ::testing::Test {
               {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   }
 
-  // The whole program. What it said is in the log and the boxes afterwards.
+  // The whole program.
+  static int RunProgram() {
+    return wWinMain(GetModuleHandleW(nullptr), nullptr, nullptr, SW_SHOWDEFAULT);
+  }
+  // The same for that script. What it said is in the log and the boxes afterwards.
   int Run(Script program) {
+    Prepare(std::move(program));
+    ::testing::internal::CaptureStderr();
+    const int exit_code = RunProgram();
+    boxes_ = ::testing::internal::GetCapturedStderr();
+    EXPECT_EQ(hooks.back(), "deleted");
+    EXPECT_EQ(Runtime::GetInstance(), nullptr);
+    MSG message;
+    while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE)) {  // for the next program
+    }
+    return exit_code;
+  }
+
+  void Prepare(Script program) {
     script = std::move(program);
     script.on_paths = [this, change = script.on_paths](PathConfig& paths) {
       paths = {.game_data_root = folder_ / "game",
@@ -247,15 +288,6 @@ class OrvaneAppTest : public ::testing::Test {
       change(paths);
     };
     hooks.clear();
-    ::testing::internal::CaptureStderr();
-    const int exit_code = wWinMain(GetModuleHandleW(nullptr), nullptr, nullptr, SW_SHOWDEFAULT);
-    boxes_ = ::testing::internal::GetCapturedStderr();
-    EXPECT_EQ(hooks.back(), "deleted");
-    EXPECT_EQ(Runtime::GetInstance(), nullptr);
-    MSG message;
-    while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE)) {  // for the next program
-    }
-    return exit_code;
   }
 
   std::vector<std::string> LogLines() const {
@@ -305,10 +337,23 @@ TEST_F(OrvaneAppTest, EndsWithTheGame) {
   EXPECT_THAT(LogLines(), Contains("Execution complete"));
 }
 
-TEST_F(OrvaneAppTest, EndsTheGameHoweverItsLoopEnds) {
+TEST_F(OrvaneAppTest, EndsTheGameHoweverTheProgramEnds) {
   EXPECT_EQ(Run({.on_play = [](auto&) { PostQuitMessage(3); }}), 3);
-  EXPECT_EQ(Run({.on_play = [](auto&) { throw std::runtime_error("no luck"); }}), 1);
+  const auto fail = [](auto&...) { throw std::runtime_error("no luck"); };
+  EXPECT_EQ(Run({.on_play = fail}), 1);
   EXPECT_THAT(boxes_, HasSubstr("no luck"));
+  EXPECT_EQ(Run({.on_play = CloseWindow, .on_shutdown = fail}), 1);
+  EXPECT_THAT(boxes_, HasSubstr("no luck"));
+}
+
+TEST_F(OrvaneAppTest, LeavesThreadsBehindThatHangInTheHost) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  Prepare({.image = ImageOf(stuck_game), .on_play = [](TestApp& app) {
+             while (!game_hangs) std::this_thread::yield();
+             quick_exit.latest_time = Clock::QueryHostUptimeMillis() + 5000;
+             CloseWindow(app);
+           }});
+  EXPECT_EXIT(RunProgram(), ::testing::ExitedWithCode(0), "");
 }
 
 TEST_F(OrvaneAppTest, SaysWhyItCannotStart) {
@@ -432,6 +477,7 @@ TEST_F(OrvaneAppTest, StartsNothingOnceTheWindowIsClosed) {
 
 TEST_F(OrvaneAppTest, EndsSoonWheneverTheWindowIsClosed) {
   std::mt19937 random(1);
+  uint64_t longest = 0;
   for (int round = 0; round < testing::Rounds(12, 300); ++round) {
     const std::chrono::microseconds delay(std::uniform_int_distribution(0, 60'000)(random));
     SCOPED_TRACE("closed after " + std::to_string(delay.count()) + " us");
@@ -449,8 +495,10 @@ TEST_F(OrvaneAppTest, EndsSoonWheneverTheWindowIsClosed) {
     const uint64_t ended_at = Clock::QueryHostUptimeMillis();
     user.join();
     ASSERT_EQ(exit_code, 0);
-    ASSERT_LT(ended_at, closed_at + 2000);
+    longest = std::max(longest, ended_at - std::min<uint64_t>(ended_at, closed_at));
   }
+  RecordProperty("longest_milliseconds", static_cast<int>(longest));
+  EXPECT_LT(longest, 2000u);
 }
 
 TEST_F(OrvaneAppTest, KeepsSettingsOverRestarts) {

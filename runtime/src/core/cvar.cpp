@@ -57,6 +57,16 @@ bool ValidateConstraints(const FlagEntry& entry, std::string_view value) {
   return true;
 }
 
+// What the sources said at start-up, in their order.
+void ApplySourcesToLate(const FlagEntry& variable) {
+  const Registry& all = registry();
+  if (!all.unknown_arguments.empty()) ApplyArguments(all.unknown_arguments, {&variable, 1});
+  if (all.reads_environment) ApplyEnvironmentTo(variable);
+  if (const auto found = all.unknown_keys.find(variable.name); found != all.unknown_keys.end()) {
+    SetFlagByName(found->first, found->second);
+  }
+}
+
 template <typename Predicate>
 std::vector<std::string> SortedNames(Predicate wanted) {
   Registry& all = registry();
@@ -90,9 +100,7 @@ Registration RegisterFlag(FlagEntry entry) {
     return {0, false};
   }
   all.entries.push_back(std::move(entry));
-  if (auto configured = all.unclaimed.extract(all.entries.back().name)) {
-    SetFlagByName(configured.key(), configured.mapped());
-  }
+  ApplySourcesToLate(all.entries.back());
   return {position, true};
 }
 

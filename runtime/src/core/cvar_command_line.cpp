@@ -4,14 +4,17 @@
 #include <orvane/core/cvar_sources.h>
 #include <CLI/CLI.hpp>
 
+#include <algorithm>
 #include <cstdio>
+#include <utility>
 
 namespace orvane::cvar {
 
-std::vector<std::string> Init(int argc, char** argv) {
+std::vector<std::string> ApplyArguments(std::vector<std::string> arguments,
+                                        std::span<const FlagEntry> variables) {
   CLI::App parser;
   parser.allow_extras();
-  for (const FlagEntry& entry : registry().entries) {
+  for (const FlagEntry& entry : variables) {
     const std::string option = "--" + entry.name;
     if (entry.type == FlagType::Bool) {
       parser.add_flag_function(
@@ -23,12 +26,19 @@ std::vector<std::string> Init(int argc, char** argv) {
           option, [&entry](const std::string& value) { entry.parse(value); }, entry.description);
     }
   }
+  std::ranges::reverse(arguments);  // the parser takes them from the back
   try {
-    parser.parse(argc, argv);
+    parser.parse(std::move(arguments));
   } catch (const CLI::ParseError& error) {
     std::fprintf(stderr, "cvar: CLI11  parse error: %s\n", error.what());
   }
   return parser.remaining();
+}
+
+std::vector<std::string> Init(int argc, char** argv) {
+  Registry& all = registry();
+  all.unknown_arguments = ApplyArguments({argv + 1, argv + argc}, all.entries);
+  return all.unknown_arguments;
 }
 
 }  // namespace orvane::cvar

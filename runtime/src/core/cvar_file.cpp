@@ -46,7 +46,7 @@ void ApplyTomlTable(const toml::table& table, const std::string& prefix) {
       log::Warn(log::core_category(), "Config: unknown cvar '{}'", full_key);
       Registry& all = registry();
       std::lock_guard guard(all.lock);
-      if (!all.Find(full_key)) all.unclaimed.insert_or_assign(full_key, *text);
+      if (!all.Find(full_key)) all.unknown_keys.insert_or_assign(full_key, *text);
     }
   }
 }
@@ -178,7 +178,8 @@ bool Save(const std::filesystem::path& path) {
 }  // namespace
 
 bool LoadConfig(const std::filesystem::path& path) {
-  if (!std::filesystem::exists(path)) {
+  std::error_code unreachable;  // which reading the file will tell of
+  if (!std::filesystem::exists(path, unreachable) && !unreachable) {
     log::Debug(log::core_category(), "Config file not found: {}", path.string());
     return false;
   }

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -19,15 +20,24 @@ struct Registry {
   std::map<std::string, size_t, std::less<>> index;  // name to position in `entries`
   std::map<std::string, std::vector<ChangeCallback>, std::less<>> callbacks;
   std::vector<std::string> pending_restart;
-  // What the configuration file says of variables that do not exist yet, such as key bindings,
-  // which register when there is a window. Registering applies it.
-  std::map<std::string, std::string, std::less<>> unclaimed;
+  // What the sources say of variables that do not exist yet, such as key bindings, which register
+  // when there is a window. Registering applies it.
+  std::vector<std::string> unknown_arguments;  // of the command line
+  bool reads_environment = false;
+  std::map<std::string, std::string, std::less<>> unknown_keys;  // of the configuration file
   std::atomic<bool> finalized = false;
   std::atomic<bool> init_override = false;
 
   FlagEntry* Find(std::string_view name);
 };
 Registry& registry();
+
+// The sources that store values without looking at constraints, for some of the variables.
+// Returns the arguments that name none of them.
+std::vector<std::string> ApplyArguments(std::vector<std::string> arguments,
+                                        std::span<const FlagEntry> variables);
+// False when the environment does not set the variable, or to nothing of its type.
+bool ApplyEnvironmentTo(const FlagEntry& variable);
 
 inline bool IsModified(const FlagEntry& entry) {
   return entry.get() != entry.default_value;

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "testing/long_tests.h"
 #include "testing/temp_folder.h"
 
 ORVANE_CVAR(bool, source_switch, false, "Sources", "A switch");
@@ -132,21 +133,45 @@ TEST_F(CvarSources, FileSetsVariables) {
   LoadConfig(folder / "missing.toml");
 }
 
-TEST_F(CvarSources, FileSetsVariablesThatComeLater) {
-  const TempFolder folder;
-  WriteText(folder / "veyra.toml", "source_late = 'F5'\n");
-  LoadConfig(folder / "veyra.toml");
-  std::string value = "F3";
-  FlagEntry entry;
-  entry.name = "source_late";
-  entry.type = FlagType::String;
-  entry.parse = [&](std::string_view text) { return value = text, true; };
-  entry.get = [&] { return value; };
-  entry.default_value = value;
-  const FlagRegistrar late(std::move(entry));
-  EXPECT_EQ(value, "F5");
-  EXPECT_TRUE(SaveConfig(folder / "veyra.toml"));
-  EXPECT_THAT(ReadText(folder / "veyra.toml"), HasSubstr("source_late = \"F5\""));
+TEST_F(CvarSources, VariablesThatComeLaterAreSetToo) {
+  const struct {
+    int line;
+    std::vector<std::string> arguments;
+    const char* environment;
+    const char* file;
+    std::string value;
+  } kCases[] = {
+      {__LINE__, {}, nullptr, "", "F3"},
+      {__LINE__, {"--source_late", "F4"}, nullptr, "", "F4"},
+      {__LINE__, {"game", "--source_late=F4", "more"}, nullptr, "", "F4"},
+      {__LINE__, {"--source_late", "F4"}, "F5", "", "F5"},
+      {__LINE__, {"--source_late", "F4"}, "F5", "source_late = 'F6'", "F6"},
+      {__LINE__, {}, nullptr, "[source]\nlate = 'F6'", "F6"},
+  };
+  for (const auto& c : kCases) {
+    const TempFolder folder;
+    const auto file = folder / "veyra.toml";
+    WriteText(file, c.file);
+    if (c.environment) setenv("ORV_SOURCE_LATE", c.environment, 1);
+    Parse(c.arguments);
+    ApplyEnvironment();
+    LoadConfig(file);
+    {
+      std::string value = "F3";
+      FlagEntry entry;
+      entry.name = "source_late";
+      entry.type = FlagType::String;
+      entry.parse = [&](std::string_view text) { return value = text, true; };
+      entry.get = [&] { return value; };
+      entry.default_value = value;
+      const FlagRegistrar late(std::move(entry));
+      EXPECT_EQ(value, c.value) << "line " << c.line;
+      EXPECT_TRUE(SaveConfig(file));
+      EXPECT_EQ(toml::parse(ReadText(file))["source_late"].value_or("F3"), c.value);
+    }
+    unsetenv("ORV_SOURCE_LATE");
+    Parse({});
+  }
 }
 
 TEST_F(CvarSources, FileThatDoesNotParseIsNamedOnTheErrorStream) {
@@ -266,14 +291,13 @@ TEST_F(CvarSources, SavingReportsFailure) {
   EXPECT_EQ(ReadText(folder / "veyra.toml"), "source_number = 7");
 }
 
-// VEYRA_LONG_TESTS makes it run longer.
 TEST_F(CvarSources, AProcessThatEndsWhileSavingLeavesAWholeFile) {
   const TempFolder folder;
   const auto file = folder / "veyra.toml";
   SetFlagByName("source_number", "1");
   ASSERT_TRUE(SaveConfig(file));
   std::minstd_rand random(1);
-  const int rounds = std::getenv("VEYRA_LONG_TESTS") ? 1000 : 20;
+  const int rounds = testing::Rounds(20, 1000);
   for (int round = 0; round < rounds; ++round) {
     const std::chrono::microseconds life(random() % 5000);
     EXPECT_EXIT(

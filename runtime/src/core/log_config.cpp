@@ -80,7 +80,6 @@ LogSink OpenLogFile(const LogConfig& config, const Limits& limits) {
 
 std::map<std::string, std::string> ReadCategoryLevels(const std::filesystem::path& config_file) {
   std::map<std::string, std::string> levels;
-  if (!std::filesystem::exists(config_file)) return levels;
   try {
     const toml::table file = toml::parse_file(config_file.string());
     if (const toml::table* table = file.at_path("log.levels").as_table()) {
@@ -91,7 +90,7 @@ std::map<std::string, std::string> ReadCategoryLevels(const std::filesystem::pat
       }
     }
   } catch (const toml::parse_error&) {
-    // Loading the settings has already said so.
+    // There is none, or loading the settings has already said so.
   }
   return levels;
 }

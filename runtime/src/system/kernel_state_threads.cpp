@@ -44,14 +44,13 @@ std::vector<object_ref<XThread>> KernelState::TakeGuestThreads(const XThread* ca
   return threads;
 }
 
-void KernelState::TerminateTitle() {
-  constexpr uint64_t kPatienceMilliseconds = 10'000;
+void KernelState::TerminateTitle(uint32_t patience_milliseconds) {
   constexpr uint64_t kPause = 1000;
 
   log::Debug(log::sys_category(), "KernelState::TerminateTitle");
   XThread* const caller = XThread::GetCurrentThread();
   const bool is_guest_thread = caller && caller->is_guest_thread();
-  const uint64_t give_up_at = Clock::QueryHostUptimeMillis() + kPatienceMilliseconds;
+  const uint64_t give_up_at = Clock::QueryHostUptimeMillis() + patience_milliseconds;
   std::vector<object_ref<XThread>> threads;
   for (;;) {
     // On their way out of the kernel, threads may still start others.

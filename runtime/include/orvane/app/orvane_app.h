@@ -126,8 +126,9 @@ class OrvaneApp : public ui::WindowedApp,
   std::filesystem::path cache_root_;
   std::unique_ptr<Runtime> runtime_;
   std::unique_ptr<ui::Window> window_;
-  std::thread module_waiter_;
+  std::jthread module_waiter_;
   std::atomic<bool> closing_ = false;  // for good
+  bool has_stuck_threads_ = false;     // which do not end
   std::unique_ptr<ui::ImmediateDrawer> immediate_drawer_;
   std::unique_ptr<ui::ImGuiDrawer> imgui_drawer_;
   std::shared_ptr<LogCaptureSink> log_capture_sink_;

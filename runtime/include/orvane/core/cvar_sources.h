@@ -1,6 +1,7 @@
 // Where configuration variables take their values from at start-up, in this order, each source
 // overwriting the one before: the command line, the environment, the configuration file. The
-// first two store what they are given; the file's values are checked.
+// first two store what they are given; the file's values are checked. Variables that register later
+// get what the sources said of them then.
 #pragma once
 
 #include <filesystem>
