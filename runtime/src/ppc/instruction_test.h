@@ -6,17 +6,17 @@
 #include <gtest/gtest.h>
 #include <orvane/ppc/context.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <random>
 #include <string>
 
+#include "testing/long_tests.h"
+
 namespace orvane::ppc {
 
-// Random inputs for each instruction; VEYRA_PPC_INPUTS asks for more of them.
+// Random inputs for each instruction.
 inline int InputCount() {
-  const char* const count = std::getenv("VEYRA_PPC_INPUTS");
-  return count ? std::atoi(count) : 2000;
+  return testing::Rounds(2'000, 1'000'000);
 }
 
 class RandomInputs {

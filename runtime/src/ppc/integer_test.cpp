@@ -3,7 +3,10 @@
 
 #include <orvane/ppc/condition.h>
 #include <orvane/ppc/integer.h>
+#include <orvane/ppc/overflow.h>
 #include <orvane/ppc/rotate.h>
+
+#include <optional>
 
 namespace orvane::ppc {
 namespace {
@@ -21,6 +24,7 @@ struct Machine {
   bool carry;
   int order;  // what cr0 says of a compare
   Fields fields;
+  std::optional<bool> overflow = {};
 };
 
 struct Case {
@@ -34,6 +38,28 @@ struct Case {
 Register AddCarrying(Machine& m, const Register& a, const Register& b, int carry) {
   m.carry = Add(Low(a), Low(b), carry).carry;
   return Add(a, b, carry).value;
+}
+// The half that is left of an exact result, which overflows when that says less.
+template <size_t kSize>
+auto Fit(Machine& m, const Bytes<kSize>& exact) {
+  const auto half = Resize<kSize / 2>(exact, true);
+  m.overflow = Resize<kSize>(half, true) != exact;
+  return half;
+}
+Register AddOverflowing(Machine& m, const Register& a, const Register& b, int carry) {
+  Fit(m, Add(SignExtend(Low(a)), SignExtend(Low(b)), carry).value);
+  return Add(a, b, carry).value;
+}
+Register AddBoth(Machine& m, const Register& a, const Register& b, int carry) {
+  AddOverflowing(m, a, b, carry);
+  return AddCarrying(m, a, b, carry);
+}
+template <size_t kSize>
+Register DivideOverflowing(Machine& m, const Bytes<kSize>& a, const Bytes<kSize>& b,
+                           bool is_signed) {
+  Bytes<kSize> smallest{0x80};
+  m.overflow = b == Bytes<kSize>{} || (is_signed && a == smallest && Not(b) == Bytes<kSize>{});
+  return ZeroExtend(reference::Divide(a, b, is_signed));
 }
 Register Immediate(const Machine& m) {
   return FromInteger(int64_t{m.fields.immediate});
@@ -113,6 +139,36 @@ const Case kCases[] = {
      MODEL(AddCarrying(m, Not(m.a), kZero, m.carry))},
     {__LINE__, "subfme", RUN(c.r3 = subfme(c.xer, c.r4)),
      MODEL(AddCarrying(m, Not(m.a), kMinusOne, m.carry))},
+    {__LINE__, "addo", RUN(c.r3 = addo(c.xer, c.r4, c.r5)), MODEL(AddOverflowing(m, m.a, m.b, 0))},
+    {__LINE__, "subfo", RUN(c.r3 = subfo(c.xer, c.r4, c.r5)),
+     MODEL(AddOverflowing(m, Not(m.a), m.b, 1))},
+    {__LINE__, "nego", RUN(c.r3 = nego(c.xer, c.r4)), MODEL(AddOverflowing(m, Not(m.a), kZero, 1))},
+    {__LINE__, "addco", RUN(c.r3 = addco(c.xer, c.r4, c.r5)), MODEL(AddBoth(m, m.a, m.b, 0))},
+    {__LINE__, "addeo", RUN(c.r3 = addeo(c.xer, c.r4, c.r5)), MODEL(AddBoth(m, m.a, m.b, m.carry))},
+    {__LINE__, "addzeo", RUN(c.r3 = addzeo(c.xer, c.r4)), MODEL(AddBoth(m, m.a, kZero, m.carry))},
+    {__LINE__, "addmeo", RUN(c.r3 = addmeo(c.xer, c.r4)),
+     MODEL(AddBoth(m, m.a, kMinusOne, m.carry))},
+    {__LINE__, "subfco", RUN(c.r3 = subfco(c.xer, c.r4, c.r5)),
+     MODEL(AddBoth(m, Not(m.a), m.b, 1))},
+    {__LINE__, "subfeo", RUN(c.r3 = subfeo(c.xer, c.r4, c.r5)),
+     MODEL(AddBoth(m, Not(m.a), m.b, m.carry))},
+    {__LINE__, "subfzeo", RUN(c.r3 = subfzeo(c.xer, c.r4)),
+     MODEL(AddBoth(m, Not(m.a), kZero, m.carry))},
+    {__LINE__, "subfmeo", RUN(c.r3 = subfmeo(c.xer, c.r4)),
+     MODEL(AddBoth(m, Not(m.a), kMinusOne, m.carry))},
+    {__LINE__, "mullwo", RUN(c.r3 = mullwo(c.xer, c.r4, c.r5)),
+     MODEL(Fit(m, Multiply(SignExtend(Low(m.a)), SignExtend(Low(m.b)))),
+           Multiply(SignExtend(Low(m.a)), SignExtend(Low(m.b))))},
+    {__LINE__, "mulldo", RUN(c.r3 = mulldo(c.xer, c.r4, c.r5)),
+     MODEL(Fit(m, Multiply(Resize<16>(m.a, true), Resize<16>(m.b, true))))},
+    {__LINE__, "divwo", RUN(c.r3 = divwo(c.xer, c.r4, c.r5)),
+     MODEL(DivideOverflowing(m, Low(m.a), Low(m.b), true))},
+    {__LINE__, "divwuo", RUN(c.r3 = divwuo(c.xer, c.r4, c.r5)),
+     MODEL(DivideOverflowing(m, Low(m.a), Low(m.b), false))},
+    {__LINE__, "divdo", RUN(c.r3 = divdo(c.xer, c.r4, c.r5)),
+     MODEL(DivideOverflowing(m, m.a, m.b, true))},
+    {__LINE__, "divduo", RUN(c.r3 = divduo(c.xer, c.r4, c.r5)),
+     MODEL(DivideOverflowing(m, m.a, m.b, false))},
     {__LINE__, "rlwinm", RUN(c.r3 = rlwinm(c.r4, i.shift % 32, i.begin % 32, i.end % 32)),
      MODEL(Choose(RotatedWord(m, m.fields.shift % 32), kZero, 32 + m.fields.begin % 32,
                   32 + m.fields.end % 32))},
@@ -175,6 +231,7 @@ TEST(IntegerInstructions, EqualTheReference) {
       if (i % 16 == 1) before.r5 = before.r4;
       before.xer.ca = random.Below(2);
       before.xer.so = random.Below(2);
+      before.xer.ov = random.Below(2);
       // No comparison has this result, so it shows whether there was one.
       before.cr0 = {9, 9, 9, 9};
       const Fields fields = {i % 64, random.Below(64), random.Below(64), int16_t(random.Integer())};
@@ -188,6 +245,10 @@ TEST(IntegerInstructions, EqualTheReference) {
       PPCContext expected = before;
       expected.r3 = reference::ToInteger(row.model(machine));
       expected.xer.ca = machine.carry;
+      if (machine.overflow) {
+        expected.xer.ov = *machine.overflow;
+        expected.xer.so |= *machine.overflow;
+      }
       if (machine.order != 9) {
         expected.cr0 = {machine.order<0, machine.order> 0, machine.order == 0, before.xer.so};
       }
@@ -209,6 +270,20 @@ TEST(ConditionRegister, MovesAsOneWord) {
   EXPECT_EQ(mfcr(ctx), 0x8A0000F2u);
   mtcrf(ctx, 0xFF, 0x12345678);
   EXPECT_EQ(mfcr(ctx), 0x12345678u);
+}
+
+TEST(Xer, MovesAsOneWord) {
+  PPCContext ctx{};
+  mtxer(ctx.xer, 0xFFFFFFFF'A000007F);
+  EXPECT_EQ(ctx.xer.so, 1);
+  EXPECT_EQ(ctx.xer.ov, 0);
+  EXPECT_EQ(ctx.xer.ca, 1);
+  EXPECT_EQ(mfxer(ctx.xer), 0xA0000000u);
+  ctx.cr1 = mcrxr(ctx.xer);
+  EXPECT_EQ(mfcr(ctx), 0x0A000000u);
+  EXPECT_EQ(mfxer(ctx.xer), 0u);
+  mtxer(ctx.xer, 0x40000000);
+  EXPECT_EQ(ctx.xer.ov, 1);
 }
 
 }  // namespace

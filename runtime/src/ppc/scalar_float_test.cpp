@@ -17,6 +17,7 @@ struct Machine {
 
   uint64_t ToSingle(uint64_t x) const { return format.From(single, single.From(format, x)); }
   uint64_t Negate(uint64_t x) const { return x ^ format.sign(); }
+  static uint64_t One() { return 0x3FF0000000000000; }
   bool IsAtLeastZero() const { return format.Compare(a, 0) == 0 || format.Compare(a, 0) == 1; }
 };
 
@@ -44,6 +45,9 @@ const Case kCases[] = {
     {__LINE__, "fmuls", kAnyNan, RUN(fmuls(a, b)), MODEL(m.ToSingle(m.format.Multiply(m.a, m.b)))},
     {__LINE__, "fdivs", kAnyNan, RUN(fdivs(a, b)), MODEL(m.ToSingle(m.format.Divide(m.a, m.b)))},
     {__LINE__, "fsqrts", kAnyNan, RUN(fsqrts(a)), MODEL(m.ToSingle(m.format.SquareRoot(m.a)))},
+    {__LINE__, "fres", kAnyNan, RUN(fres(a)), MODEL(m.ToSingle(m.format.Divide(m.One(), m.a)))},
+    {__LINE__, "frsqrte", kAnyNan, RUN(frsqrte(a)),
+     MODEL(m.format.Divide(m.One(), m.format.SquareRoot(m.a)))},
     {__LINE__, "frsp", kExactNan, RUN(frsp(a)), MODEL(m.ToSingle(m.a))},
     {__LINE__, "fmadd", kAnyNan, RUN(fmadd(a, c, b)), MODEL(m.format.MultiplyAdd(m.a, m.c, m.b))},
     {__LINE__, "fmsub", kAnyNan, RUN(fmsub(a, c, b)),
@@ -65,6 +69,8 @@ const Case kCases[] = {
     {__LINE__, "fsel", kExactNan, RUN(fsel(a, c, b)), MODEL(m.IsAtLeastZero() ? m.c : m.b)},
     {__LINE__, "fctiwz", kExactNan, RUN(fctiwz(a)),
      MODEL(m.format.ToInteger(m.a, Rounding::kZero, INT32_MIN, INT32_MAX, 0x80000000))},
+    {__LINE__, "fctiw", kExactNan, RUN(fctiw(a)),
+     MODEL(m.format.ToInteger(m.a, m.rounding, INT32_MIN, INT32_MAX, 0x80000000))},
     {__LINE__, "fctidz", kExactNan, RUN(fctidz(a)),
      MODEL(m.format.ToInteger(m.a, Rounding::kZero, INT64_MIN, INT64_MAX, INT64_MIN))},
     {__LINE__, "fctid", kExactNan, RUN(fctid(a)),

@@ -47,4 +47,17 @@ inline void mtcrf(PPCContext& ctx, uint8_t fields, uint64_t s) {
   }
 }
 
+// XER as one word: the summary overflow leftmost, then the overflow and the carry.
+inline uint64_t mfxer(Xer xer) { return uint64_t(xer.so << 2 | xer.ov << 1 | xer.ca) << 29; }
+inline void mtxer(Xer& xer, uint64_t s) {
+  xer = {uint8_t(s >> 31 & 1), uint8_t(s >> 30 & 1), uint8_t(s >> 29 & 1)};
+}
+// Takes them out of it:
+//   mcrxr cr1    ctx.cr1 = mcrxr(ctx.xer);
+inline ConditionField mcrxr(Xer& xer) {
+  const ConditionField field = {xer.so, xer.ov, xer.ca, 0};
+  xer = {};
+  return field;
+}
+
 }  // namespace orvane::ppc

@@ -22,6 +22,7 @@
 #include <orvane/ppc/fp_environment.h>
 #include <orvane/ppc/integer.h>
 #include <orvane/ppc/load_store.h>
+#include <orvane/ppc/overflow.h>
 #include <orvane/ppc/rotate.h>
 #include <orvane/ppc/save_restore.h>
 #include <orvane/ppc/scalar_float.h>

@@ -32,14 +32,17 @@ inline uint64_t mulhdu(uint64_t a, uint64_t b) {
   return uint64_t(Wide{a} * b >> 64);
 }
 
+template <typename T>
+inline bool HasQuotient(T a, T b) {
+  if constexpr (std::is_signed_v<T>) {
+    if (b == -1 && a == std::numeric_limits<T>::min()) return false;
+  }
+  return b != 0;
+}
 // A quotient that does not exist is 0; the game checks for it with traps of its own.
 template <typename T>
 inline T Divide(T a, T b) {
-  if (b == 0) return 0;
-  if constexpr (std::is_signed_v<T>) {
-    if (b == -1 && a == std::numeric_limits<T>::min()) return 0;
-  }
-  return a / b;
+  return HasQuotient(a, b) ? a / b : 0;
 }
 inline uint64_t divw(uint64_t a, uint64_t b) { return uint32_t(Divide<int32_t>(a, b)); }
 inline uint64_t divwu(uint64_t a, uint64_t b) { return Divide<uint32_t>(a, b); }

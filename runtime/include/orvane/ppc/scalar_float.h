@@ -1,6 +1,6 @@
 // Scalar floating point, in the scalar mode of fp_environment.h. Double-precision arithmetic is
 // that of C++, and fabs is std::fabs, fsqrt std::sqrt, fneg a minus. A register may also hold an
-// integer, as the bits of a double.
+// integer, as the bits of a double. Record forms clear cr1, since no exception is ever recorded.
 #pragma once
 
 #include <emmintrin.h>
@@ -41,6 +41,10 @@ inline double fmuls(double a, double c) { return frsp(a * c); }
 inline double fdivs(double a, double b) { return frsp(a / b); }
 inline double fsqrts(double b) { return frsp(std::sqrt(b)); }
 
+// Estimates are computed in full.
+inline double fres(double b) { return frsp(1.0 / b); }
+inline double frsqrte(double b) { return 1.0 / std::sqrt(b); }
+
 // a * c + b and its relatives. The negative forms turn the sign after all rounding.
 inline double fmadd(double a, double c, double b) { return std::fma(a, c, b); }
 inline double fmsub(double a, double c, double b) { return std::fma(a, c, -b); }
@@ -64,6 +68,11 @@ inline double fctiwz(double b) {
   if (b > 2147483647.0) return IntegerBits(0x7FFFFFFF);
   if (std::isnan(b)) return IntegerBits(0x80000000);
   return IntegerBits(_mm_cvttsd_si32(_mm_set_sd(b)));
+}
+inline double fctiw(double b) {
+  if (b > 2147483647.0) return IntegerBits(0x7FFFFFFF);
+  if (std::isnan(b)) return IntegerBits(0x80000000);
+  return IntegerBits(_mm_cvtsd_si32(_mm_set_sd(b)));
 }
 inline constexpr double kTwoToThe63 = 9223372036854775808.0;
 inline double fctidz(double b) {
