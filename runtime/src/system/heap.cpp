@@ -76,17 +76,12 @@ bool BaseHeap::Belongs(uint32_t page, uint32_t region) const {
 }
 
 BaseHeap::Pages BaseHeap::RegionAt(uint32_t first_page) const {
-  // A smaller region may have been put over the start of a larger one. Their pages go together,
-  // since nobody could release the rest of the larger one.
   uint32_t end = first_page;
-  for (uint32_t page = first_page; page < TotalPageCount(); ++page) {
-    if (Belongs(page, first_page)) {
-      const auto count = static_cast<uint32_t>(page_table_[page].region_page_count);
-      end = std::clamp(first_page + count, std::max(end, page + 1), TotalPageCount());
-    } else if (page >= end) {
-      break;
-    }
+  if (Belongs(first_page, first_page)) {
+    end += static_cast<uint32_t>(page_table_[first_page].region_page_count);
   }
+  end = std::min(std::max(end, remnants_end_), TotalPageCount());
+  while (end > first_page && !Belongs(end - 1, first_page)) --end;
   return {first_page, end - first_page};
 }
 
@@ -218,7 +213,14 @@ bool BaseHeap::Take(Pages pages, MemoryAllocation type, MemoryProtect protect) {
   for (uint32_t page = pages.first; page < pages.first + pages.count; ++page) {
     PageEntry& entry = page_table_[page];
     if (Has(type, MemoryAllocation::kReserve)) {
-      if (entry.state == 0) --unreserved_page_count_;
+      if (entry.state == 0) {
+        --unreserved_page_count_;
+      } else if (entry.base_page == page) {
+        const auto region_end = static_cast<uint32_t>(page + entry.region_page_count);
+        if (region_end > pages.first + pages.count) {
+          remnants_end_ = std::max(remnants_end_, region_end);
+        }
+      }
       entry.base_page = pages.first;
       entry.region_page_count = pages.count;
     }
@@ -251,7 +253,8 @@ bool BaseHeap::Decommit(uint32_t address, uint32_t size) {
 bool BaseHeap::Release(uint32_t base_address, uint32_t* out_region_size) {
   std::lock_guard lock(heap_mutex_);
   const uint32_t first = PageAt(base_address);
-  if (!Holds(base_address) || !Belongs(first, first)) {
+  const Pages region = Holds(base_address) ? RegionAt(first) : Pages{};
+  if (region.count == 0) {
     log::Error(log::sys_category(),
                "BaseHeap::Release failed because address is not a region start");
     return false;
@@ -260,12 +263,11 @@ bool BaseHeap::Release(uint32_t base_address, uint32_t* out_region_size) {
     log::Error(log::sys_category(), "BaseHeap::Release: Attempt to free 0!");
     return false;
   }
+  const uint32_t end = first + region.count;
   if (out_region_size) {
-    *out_region_size = static_cast<uint32_t>(page_table_[first].region_page_count)
+    *out_region_size = static_cast<uint32_t>(page_table_[end - 1].region_page_count)
                        << page_size_shift_;
   }
-  const Pages region = RegionAt(first);
-  const uint32_t end = region.first + region.count;
   for (uint32_t page = first; page < end;) {
     const uint32_t run = page;
     while (page < end && Belongs(page, first)) ++page;

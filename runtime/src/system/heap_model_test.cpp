@@ -131,13 +131,6 @@ class HeapModel {
     const bool any_free = std::any_of(&pages_[first], &pages_[first] + count,
                                       [](const Page& page) { return !page.is_reserved; });
     const bool makes_region = type != MemoryAllocation::kCommit || any_free;
-    // Nobody takes the first pages of a region and leaves the rest: it could not be released.
-    const auto is_left_over = [&](const Page& page) {
-      const auto index = static_cast<uint32_t>(&page - &pages_[0]);
-      return page.is_reserved && (index < first || index >= first + count) &&
-             page.region >= first && page.region < first + count;
-    };
-    if (makes_region && std::ranges::any_of(pages_, is_left_over)) return;
     const bool expected = commits || IsFree(first, count);
     ASSERT_EQ(heap_.AllocFixed(AddressOf(first), count * kPage, 0, type, protect), expected);
     if (expected) Take(first, count, makes_region, commits, protect);
@@ -161,12 +154,13 @@ class HeapModel {
   }
 
   void Release(uint32_t first) {
-    const bool expected = pages_[first].is_reserved && pages_[first].region == first;
-    ASSERT_EQ(heap_.Release(AddressOf(first)), expected);
-    if (!expected) return;
+    bool expected = false;
     for (Page& page : pages_) {
-      if (page.region == first) page.is_reserved = page.is_committed = false;
+      if (!page.is_reserved || page.region != first) continue;
+      page.is_reserved = page.is_committed = false;
+      expected = true;
     }
+    ASSERT_EQ(heap_.Release(AddressOf(first)), expected);
   }
 
   uint8_t* host_;

@@ -150,6 +150,7 @@ void BaseHeap::ClearPageTable() {
   std::lock_guard lock(heap_mutex_);
   std::ranges::fill(page_table_, PageEntry{});
   unreserved_page_count_ = TotalPageCount();
+  remnants_end_ = 0;
 }
 
 void BaseHeap::DumpMap() {

@@ -53,6 +53,7 @@ bool BaseHeap::Restore(stream::ByteStream* stream) {
     if (!RestorePage(page, stream)) return false;
   }
   unreserved_page_count_ = CountFreePages();
+  remnants_end_ = TotalPageCount();  // wherever they are
   return true;
 }
 

@@ -192,6 +192,17 @@ TEST_F(HeapTest, ReleasesNoPageThatALaterRegionTook) {
   ASSERT_TRUE(AllocPages(0, 2, kBoth));
   EXPECT_TRUE(heap_.Release(Page(0)));
   EXPECT_EQ(FreePages(), kPages);
+
+  // A region keeps its address when it loses its first page.
+  ASSERT_TRUE(AllocPages(8, 8, kReserve));
+  ASSERT_TRUE(AllocPages(6, 4, kCommit));
+  uint32_t size;
+  EXPECT_TRUE(heap_.Release(Page(8), &size));
+  EXPECT_EQ(size, 8 * kPage);
+  EXPECT_FALSE(heap_.Release(Page(8)));
+  EXPECT_EQ(FreePages(), kPages - 4);
+  EXPECT_TRUE(heap_.Release(Page(6)));
+  EXPECT_EQ(FreePages(), kPages);
 }
 
 TEST_F(HeapTest, ProtectsPagesOfOneRegion) {

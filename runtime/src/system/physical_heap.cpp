@@ -132,12 +132,12 @@ bool PhysicalHeap::Decommit(uint32_t address, uint32_t size) {
 
 bool PhysicalHeap::Release(uint32_t base_address, uint32_t* out_region_size) {
   const WindowLock lock(heap_mutex_);
-  if (Holds(base_address) && Belongs(PageAt(base_address), PageAt(base_address))) {
+  const Pages region = Holds(base_address) ? RegionAt(PageAt(base_address)) : Pages{};
+  if (region.count != 0) {
     if (!parent_heap_->Release(ValueOf(PhysicalAddressOf(base_address)))) {
       log::Error(log::sys_category(), "PhysicalHeap::Release failed due to parent heap failure");
       return false;
     }
-    const Pages region = RegionAt(PageAt(base_address));
     TriggerWatchCallbacks(base_address, region.count << page_size_shift_, true, true, true);
   }
   return BaseHeap::Release(base_address, out_region_size);

@@ -126,7 +126,7 @@ class BaseHeap {
   virtual bool AllocSystem(uint32_t size, uint32_t alignment, MemoryAllocation type,
                            MemoryProtect protect, bool top_down, uint32_t* out_address);
   virtual bool Decommit(uint32_t address, uint32_t size);
-  // The region that starts there, without the pages that a later allocation took for itself.
+  // The region that was allocated there, without the pages that a later one took for itself.
   virtual bool Release(uint32_t base_address, uint32_t* out_region_size = nullptr);
   // Gives the host back what it may take, at the very end.
   virtual void ReleaseAll();
@@ -172,9 +172,10 @@ class BaseHeap {
 
   // These want the heap's mutex held.
   uint32_t CountFree(Pages pages) const;
-  // Whether the page was given to the region that starts at that page.
+  // Whether the page was given to the region that was allocated at that page.
   bool Belongs(uint32_t page, uint32_t region) const;
-  // From its first page to its last. Other regions may have taken pages in between.
+  // From there to the last page that it still has, none when it has lost all. Other regions may
+  // have taken any of the pages, the first one included.
   Pages RegionAt(uint32_t first_page) const;
 
   Memory* memory_ = nullptr;
@@ -186,6 +187,7 @@ class BaseHeap {
   uint32_t page_size_shift_ = 0;
   uint32_t host_address_offset_ = 0;
   uint32_t unreserved_page_count_ = 0;
+  uint32_t remnants_end_ = 0;                // of all regions that have lost their first page
   mutable std::recursive_mutex heap_mutex_;  // after the global critical region, never before it
   std::vector<PageEntry> page_table_;
 
