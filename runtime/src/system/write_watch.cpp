@@ -1,4 +1,5 @@
 // Write watches on the pages of a window. All of this happens with the global critical region held.
+#include <orvane/core/cvar.h>
 #include <orvane/platform/host_memory.h>
 #include <orvane/system/global_region.h>
 #include <orvane/system/memory.h>
@@ -6,6 +7,8 @@
 
 #include <algorithm>
 #include <mutex>
+
+ORVANE_CVAR_DECLARE(bool, protect_on_release);
 
 namespace orvane::memory {
 namespace {
@@ -39,6 +42,8 @@ std::optional<PhysicalHeap::HostPages> PhysicalHeap::PagesOf(uint64_t physical_s
 bool PhysicalHeap::MayGuestWrite(uint32_t host_page) const {
   const uint32_t start = std::max(host_page * system_page_size_, host_address_offset_);
   const PageEntry& entry = page_table_[(start - host_address_offset_) >> page_size_shift_];
+  // What is free here may belong to another window's block, which the host shows here as well.
+  if (entry.state == 0) return !cvars::protect_on_release();
   return ProtectToPageAccess(static_cast<MemoryProtect>(entry.current_protect)) ==
          PageAccess::kReadWrite;
 }

@@ -93,6 +93,17 @@ TEST_F(WriteWatchTest, TellsOfTheFirstWriteToAPage) {
   EXPECT_EQ(HostAccess(kBlock), PageAccess::kReadWrite) << "nothing to watch for";
 }
 
+TEST_F(WriteWatchTest, SeesWritesThroughEveryWindow) {
+  for (int round = 0; round < 2; ++round) {
+    for (const uint32_t window : {0xA0000000, 0xC0000000, 0xE0000000 - kPage}) {
+      Watch(0, 2 * kPage);
+      *memory_->TranslateVirtual<volatile uint8_t>(window + kPhysical + 7) = 1;
+      EXPECT_EQ(TakeReports(), (std::vector<Report>{{kPhysical, kPage, false}}))
+          << std::hex << window;
+    }
+  }
+}
+
 TEST_F(WriteWatchTest, UnwatchesAsFarAsAllWatchersAgree) {
   struct Case {
     int line;
@@ -286,7 +297,7 @@ class Mirror {
   int times_given_up_ = 0;
 };
 
-// Writes to its own block through one of the windows, and does with it what games do.
+// Writes to its own block through all of the windows, and does with it what games do.
 class Writer {
  public:
   // The block moves about in a range that others share.
@@ -322,7 +333,9 @@ class Writer {
         break;
       default: {
         const uint32_t where = block_ + random_() % (size_ / kPage) * kPage;
-        auto* const sample = memory_->TranslateVirtual<volatile uint32_t>(where);
+        const uint32_t window = 0xA0000000 + random_() % 3 * 0x20000000;
+        auto* const sample = reinterpret_cast<volatile uint32_t*>(
+            memory_->virtual_membase() + window + ValueOf(heap_.PhysicalAddressOf(where)));
         sample[random_() % (Mirror::kSample / 4)] = random_();
       }
     }
@@ -395,7 +408,8 @@ TEST_F(MirrorTest, NeverKeepsAnOldCopyWhenTheHostRunsOutOfMappings) {
   }
   uint32_t step = 0;
   const auto copy_every_other = [&] { mirror.Copy(kFirst + 2 * step++ % kPages, 1); };
-  while (step < kPages / 2) copy_every_other();
+  const uint32_t copies = testing::Rounds(kPages / 4, kPages / 2);
+  while (step < copies) copy_every_other();
   RunWriters(writers, testing::Rounds(3'000, 500'000), copy_every_other);
   EXPECT_GT(mirror.Check(), 0u);
   if (mirror.times_given_up() == 0) GTEST_SKIP() << "the host has room enough";
@@ -410,17 +424,10 @@ TEST_F(WriteWatchTest, GivesUpAllWatchesForRoomOnTheHost) {
   reports_.reserve(100);
   const Report everything = {0, Memory::kPhysicalSize, true};
 
-  const auto watch_alternating = [&](uint32_t limit) {
-    Watch(0, kBlockSize);
-    uint32_t count = 0;
-    while (count < limit && reports_.empty()) {
-      memory_->WatchPhysicalRange(PhysicalAddress{(kStartPage + 2 * count) * kPage}, 1, true,
-                                  false);
-      ++count;
-    }
-    return count;
-  };
-  const uint32_t refused = watch_alternating(kPages / 2);
+  Watch(0, kBlockSize);
+  for (uint32_t page = 0; page < kPages && reports_.empty(); page += 2) {
+    memory_->WatchPhysicalRange(PhysicalAddress{(kStartPage + page) * kPage}, 1, true, false);
+  }
   if (reports_.empty()) {
     small_pages.Release(kStart);
     GTEST_SKIP() << "the host has room enough";
@@ -428,7 +435,17 @@ TEST_F(WriteWatchTest, GivesUpAllWatchesForRoomOnTheHost) {
   EXPECT_EQ(TakeReports(), std::vector<Report>{everything});
   EXPECT_EQ(HostAccess(kBlock), PageAccess::kReadWrite);
 
-  EXPECT_EQ(watch_alternating(refused - 1), refused - 1);
+  // Nor does it when a write has to open some of them.
+  Watch(0, kBlockSize);
+  const auto protect_alternating = [&] {
+    for (uint32_t page = kStartPage; page < kStartPage + kPages; page += 2) {
+      for (const uint32_t window : {0xA0000000, 0xC0000000, 0xE0000000}) {
+        uint8_t* const host_page = memory_->virtual_membase() + window + page * kPage;
+        if (!Protect(host_page, kPage, PageAccess::kReadOnly)) return;
+      }
+    }
+  };
+  protect_alternating();
   Write(kBlockSize / 2);
   EXPECT_EQ(TakeReports(),
             (std::vector<Report>{{kPhysical + kBlockSize / 2, kPage, false}, everything}));
