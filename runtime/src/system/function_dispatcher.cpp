@@ -173,7 +173,8 @@ void FunctionDispatcher::ForgetFunction(uint32_t guest_address) {
 
 void FunctionDispatcher::ForgetFunctions(const ModuleInfo& module) {
   for (const uint32_t address : module.functions) ForgetFunction(address);
-  if (const ModuleTable* const table = FindTable(module.code_base)) {
+  const ModuleTable* const table = FindTable(module.code_base);
+  if (table && table->code_base == module.code_base) {
     for (uint32_t thunk = table->code_end(); thunk < table->next_thunk; thunk += kThunkSize) {
       ForgetFunction(thunk);
     }
