@@ -268,22 +268,21 @@ bool BaseHeap::Release(uint32_t base_address, uint32_t* out_region_size) {
     *out_region_size = static_cast<uint32_t>(page_table_[end - 1].region_page_count)
                        << page_size_shift_;
   }
-  for (uint32_t page = first; page < end;) {
+  for (uint32_t page = first; page < end; ++page) {
     const uint32_t run = page;
     while (page < end && Belongs(page, first)) ++page;
-    if (page == run) {
-      ++page;
-      continue;
-    }
-    const Pages released = {run, page - run};
-    if (cvars::protect_on_release() && AreWholeHostPages(released) &&
-        !ProtectOnHost(released, MemoryProtect::kNone)) {
-      log::Warn(log::sys_category(), "BaseHeap::Release failed due to host VirtualProtect failure");
-    }
-    std::fill_n(&page_table_[run], released.count, PageEntry{});
-    unreserved_page_count_ += released.count;
+    if (page > run) Free({run, page - run});
   }
   return true;
+}
+
+void BaseHeap::Free(Pages pages) {
+  if (cvars::protect_on_release() && AreWholeHostPages(pages) &&
+      !ProtectOnHost(pages, MemoryProtect::kNone)) {
+    log::Warn(log::sys_category(), "BaseHeap::Release failed due to host VirtualProtect failure");
+  }
+  std::fill_n(&page_table_[pages.first], pages.count, PageEntry{});
+  unreserved_page_count_ += pages.count;
 }
 
 void BaseHeap::ReleaseAll() {

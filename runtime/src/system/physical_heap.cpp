@@ -70,7 +70,7 @@ bool PhysicalHeap::AllocRange(uint32_t low_address, uint32_t high_address, uint3
   }
   const uint32_t address = heap_base_ + physical_address - host_address_offset_;
   if (!Pin(address, static_cast<uint32_t>(length), type | MemoryAllocation::kReserve, protect)) {
-    parent_heap_->Release(physical_address);
+    FreeInParent({PageAt(address), static_cast<uint32_t>(length >> page_size_shift_)});
     return false;
   }
   *out_address = address;
@@ -95,15 +95,19 @@ bool PhysicalHeap::AllocFixed(uint32_t base_address, uint32_t size, uint32_t, Me
 bool PhysicalHeap::IsTakenElsewhere(uint32_t address, uint64_t size) const {
   const uint64_t end =
       std::min<uint64_t>(PageAt(address) + GetPageCount(size, page_size_), TotalPageCount());
-  const uint32_t parent_pages = page_size_ / parent_heap_->page_size();
   std::lock_guard lock(parent_heap_->heap_mutex_);
   for (uint32_t page = PageAt(address); page < end; ++page) {
     if (page_table_[page].state != 0) continue;
-    const PhysicalAddress start = PhysicalAddressOf(heap_base_ + (page << page_size_shift_));
-    const Pages parents = {parent_heap_->PageAt(ValueOf(start)), parent_pages};
-    if (parent_heap_->CountFree(parents) < parent_pages) return true;
+    const Pages parents = ParentsOf({page, 1});
+    if (parent_heap_->CountFree(parents) < parents.count) return true;
   }
   return false;
+}
+
+BaseHeap::Pages PhysicalHeap::ParentsOf(Pages pages) const {
+  const PhysicalAddress start = PhysicalAddressOf(heap_base_ + (pages.first << page_size_shift_));
+  return {parent_heap_->PageAt(ValueOf(start)),
+          pages.count * (page_size_ / parent_heap_->page_size())};
 }
 
 // Enters a block in this window's table.
@@ -132,15 +136,20 @@ bool PhysicalHeap::Decommit(uint32_t address, uint32_t size) {
 
 bool PhysicalHeap::Release(uint32_t base_address, uint32_t* out_region_size) {
   const WindowLock lock(heap_mutex_);
-  const Pages region = Holds(base_address) ? RegionAt(PageAt(base_address)) : Pages{};
-  if (region.count != 0) {
-    if (!parent_heap_->Release(ValueOf(PhysicalAddressOf(base_address)))) {
-      log::Error(log::sys_category(), "PhysicalHeap::Release failed due to parent heap failure");
-      return false;
-    }
-    TriggerWatchCallbacks(base_address, region.count << page_size_shift_, true, true, true);
-  }
   return BaseHeap::Release(base_address, out_region_size);
+}
+
+void PhysicalHeap::Free(Pages pages) {
+  TriggerWatchCallbacks(heap_base_ + (pages.first << page_size_shift_),
+                        pages.count << page_size_shift_, true, true, true);
+  FreeInParent(pages);
+  BaseHeap::Free(pages);
+}
+
+// Not by its regions: those of different windows may have begun at the same page.
+void PhysicalHeap::FreeInParent(Pages pages) {
+  std::lock_guard lock(parent_heap_->heap_mutex_);
+  parent_heap_->Free(ParentsOf(pages));
 }
 
 bool PhysicalHeap::Protect(uint32_t address, uint32_t size, MemoryProtect protect,

@@ -84,6 +84,18 @@ TEST_F(PhysicalHeapTest, GivesNoPageOutTwice) {
   EXPECT_FALSE(medium_.Release(0xA4000000));
 }
 
+TEST_F(PhysicalHeapTest, ReleasesNoOtherWindowsPages) {
+  // What is left of a block whose first page went to another one, which is gone.
+  ASSERT_TRUE(medium_.AllocFixed(0xA4010000, 0x20000, 0, kReserve, kReadWrite));
+  ASSERT_TRUE(medium_.AllocFixed(0xA4000000, 0x20000, 0, kBoth, kReadWrite));
+  ASSERT_TRUE(medium_.Release(0xA4000000));
+  // A block of another window that begins where the first one did.
+  ASSERT_TRUE(small_.AllocFixed(0xE400F000, 0x1000, 0, kBoth, kReadWrite));
+  ASSERT_TRUE(small_.Release(0xE400F000));
+  EXPECT_FALSE(small_.AllocFixed(0xE401F000, 0x1000, 0, kBoth, kReadWrite)) << "still taken";
+  EXPECT_TRUE(medium_.Release(0xA4010000));
+}
+
 TEST_F(PhysicalHeapTest, GivesBackWhatItCannotUse) {
   PhysicalHeap nowhere;  // the host has no memory for it
   nowhere.Initialize(memory_.get(), nullptr, HeapType::kPhysical, 0xA0000000, 0x20000000, 0x10000,

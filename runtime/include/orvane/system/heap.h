@@ -177,6 +177,8 @@ class BaseHeap {
   // From there to the last page that it still has, none when it has lost all. Other regions may
   // have taken any of the pages, the first one included.
   Pages RegionAt(uint32_t first_page) const;
+  // Whatever region these belong to.
+  virtual void Free(Pages pages);
 
   Memory* memory_ = nullptr;
   uint8_t* membase_ = nullptr;

@@ -69,6 +69,10 @@ class PhysicalHeap : public BaseHeap {
     return membase_ + heap_base_ + size_t{host_page} * system_page_size_;
   }
 
+  // The parent's pages behind these.
+  Pages ParentsOf(Pages pages) const;
+  void Free(Pages pages) override;
+  void FreeInParent(Pages pages);
   bool IsTakenElsewhere(uint32_t address, uint64_t size) const;
   bool Pin(uint32_t address, uint32_t size, MemoryAllocation type, MemoryProtect protect);
 
