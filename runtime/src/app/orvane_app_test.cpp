@@ -44,6 +44,7 @@ using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::IsSupersetOf;
 using ::testing::Not;
 using testing::TempFolder;
 using testing::WriteText;
@@ -67,8 +68,9 @@ void Play(PPCContext&, uint8_t*) {
   StartWorkers();
   for (;;) system::XThread::GetCurrentThread()->Delay(1, 0, -10'000);
 }
-void End(PPCContext&, uint8_t*) {
+void End(PPCContext& ctx, uint8_t*) {
   StartWorkers();
+  ctx.r3 = 5;
 }
 
 std::atomic<bool> game_hangs = false;
@@ -334,7 +336,7 @@ TEST_F(OrvaneAppTest, CallsTheHooksInOrder) {
 
 TEST_F(OrvaneAppTest, EndsWithTheGame) {
   EXPECT_EQ(Run({.image = ImageOf(short_game)}), 0);
-  EXPECT_THAT(LogLines(), Contains("Execution complete"));
+  EXPECT_THAT(LogLines(), IsSupersetOf({"The game ended with code 5", "Execution complete"}));
 }
 
 TEST_F(OrvaneAppTest, EndsTheGameHoweverTheProgramEnds) {
