@@ -95,23 +95,39 @@ LRESULT MessageQueue::Send(HWND window, UINT message, WPARAM wparam, LPARAM lpar
   }
   Wake();
 
-  // The wait may end this thread; nobody may then use what its message points to.
+  // The wait may end this thread, and what the message points to mostly lies on its stack. So it
+  // takes the message back, or stays until whoever has begun with it is through.
   struct Withdrawal {
     ~Withdrawal() {
-      std::lock_guard guard(desktop().lock);
-      std::erase(queue.sent_, sent);
+      {
+        std::lock_guard guard(desktop().lock);
+        if (std::erase(queue.sent_, sent) != 0) return;
+      }
+      for (bool is_answered = false; !is_answered;) {
+        try {
+          own.AwaitAnswer(*sent);
+          is_answered = true;
+        } catch (...) {  // out of one of this thread's procedures; one exception is on its way
+        }
+      }
     }
     MessageQueue& queue;
+    MessageQueue& own;
     const std::shared_ptr<Sent>& sent;
-  } withdrawal{*this, sent};
+  } withdrawal{*this, *own, sent};
 
-  while (true) {
-    {
-      std::lock_guard guard(desktop().lock);
-      if (sent->is_answered) return sent->result;
-    }
-    own->Wait();
-    own->AnswerSent();
+  own->AwaitAnswer(*sent);
+  return sent->result;
+}
+
+void MessageQueue::AwaitAnswer(const Sent& sent) {
+  const auto is_answered = [&] {
+    std::lock_guard guard(desktop().lock);
+    return sent.is_answered;
+  };
+  while (!is_answered()) {
+    Wait();
+    AnswerSent();
   }
 }
 

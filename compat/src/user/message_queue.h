@@ -54,6 +54,8 @@ class MessageQueue {
 
   std::optional<Posted> Find(const Filter& filter, bool remove);
   void AnswerSent();
+  // Answers what is sent to this thread meanwhile.
+  void AwaitAnswer(const Sent& sent);
 
   // Guarded by the desktop's lock.
   std::deque<Posted> posted_;

@@ -2,6 +2,9 @@
 
 #include <errhandlingapi.h>
 #include <gtest/gtest.h>
+#include <handleapi.h>
+#include <processthreadsapi.h>
+#include <synchapi.h>
 #include <winerror.h>
 
 #include <functional>
@@ -208,6 +211,46 @@ TEST(MessageQueue, ReleasesSendersWhenTheThreadEnds) {
   thread.join();
   sender.join();
   EXPECT_FALSE(IsWindow(window));
+}
+
+// What a message points to mostly lies on its sender's stack.
+TEST(MessageQueue, SendersThatAreEndedLeaveNoMessageBehind) {
+  struct Shared {
+    HWND window;
+    HANDLE begun = CreateEventA(nullptr, FALSE, FALSE, nullptr);
+    HANDLE sender = nullptr;
+    int handled = 0;
+  } shared;
+  TestWindow window([&](UINT, WPARAM on_its_stack) {
+    ++shared.handled;
+    EXPECT_TRUE(TerminateThread(shared.sender, 0));
+    EXPECT_EQ(WaitForSingleObject(shared.sender, 10), WAIT_TIMEOUT) << "we are not through";
+    ++*reinterpret_cast<int*>(on_its_stack);
+    return 0;
+  });
+  shared.window = window.handle();
+  const auto send = [](LPVOID data) -> DWORD {
+    const auto& shared = *static_cast<Shared*>(data);
+    int value = 0;
+    SetEvent(shared.begun);
+    SendMessageW(shared.window, WM_USER, reinterpret_cast<WPARAM>(&value), 0);
+    return 1;
+  };
+  MSG message;
+  for (const bool is_handled : {false, true}) {
+    shared.sender = CreateThread(nullptr, 0, send, &shared, 0, nullptr);
+    WaitForSingleObject(shared.begun, INFINITE);
+    SuspendThread(shared.sender);  // returns when it waits for the answer
+    if (!is_handled) {
+      EXPECT_TRUE(TerminateThread(shared.sender, 0));
+      EXPECT_EQ(WaitForSingleObject(shared.sender, 10'000), WAIT_OBJECT_0);
+    }
+    EXPECT_FALSE(PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE));
+    EXPECT_EQ(shared.handled, is_handled);
+    EXPECT_EQ(WaitForSingleObject(shared.sender, 10'000), WAIT_OBJECT_0);
+    CloseHandle(shared.sender);
+  }
+  CloseHandle(shared.begun);
 }
 
 TEST(MessageQueue, AnswersEvenWhenTheProcedureThrows) {

@@ -4,14 +4,14 @@ namespace orvane::thread {
 
 void Fence::Signal() {
   std::lock_guard guard(lock_);
-  is_signaled_ = true;
   event_->Set();
 }
 
-void Fence::Leave() {
+void Fence::Leave(bool is_released) {
   std::lock_guard guard(lock_);
-  if (--waiter_count_ != 0 || !is_signaled_) return;
-  is_signaled_ = false;
+  has_released_ |= is_released;
+  if (--waiter_count_ != 0 || !has_released_) return;
+  has_released_ = false;
   event_->Reset();
 }
 
@@ -21,10 +21,12 @@ void Fence::Wait() {
     ++waiter_count_;
   }
   struct Waiter {
-    ~Waiter() { fence.Leave(); }
+    ~Waiter() { fence.Leave(is_released); }
     Fence& fence;
+    bool is_released = false;
   } waiter{*this};
   thread::Wait(event_.get(), false);
+  waiter.is_released = true;
 }
 
 }  // namespace orvane::thread

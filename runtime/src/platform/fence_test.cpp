@@ -1,32 +1,43 @@
 #include <gtest/gtest.h>
 #include <orvane/platform/fence.h>
+#include <orvane/platform/thread.h>
 
 #include <atomic>
-#include <chrono>
-#include <thread>
 
 namespace orvane::thread {
 namespace {
 
 TEST(Fence, OneSignalReleasesEverybodyAndIsUsedUp) {
-  using namespace std::chrono_literals;
   Fence fence;
-  std::atomic<int> released = 0;
-  std::thread first([&] { fence.Wait(), ++released; });
-  std::thread second([&] { fence.Wait(), ++released; });
-  std::this_thread::sleep_for(10ms);
+  std::atomic<int> begun = 0, released = 0;
+  // Returns when the thread waits: that is where it can be suspended.
+  const auto start_waiter = [&] {
+    const int earlier = begun;
+    auto thread = Thread::Create({}, [&] {
+      ++begun;
+      fence.Wait();
+      ++released;
+    });
+    while (begun == earlier) MaybeYield();
+    EXPECT_TRUE(thread->Suspend());
+    EXPECT_TRUE(thread->Resume());
+    return thread;
+  };
+  const auto first = start_waiter(), second = start_waiter();
   EXPECT_EQ(released, 0);
   fence.Signal();
-  first.join();
-  second.join();
+  Wait(first.get(), false);
+  Wait(second.get(), false);
 
-  std::thread third([&] { fence.Wait(), ++released; });
-  std::this_thread::sleep_for(10ms);
+  const auto third = start_waiter();
   EXPECT_EQ(released, 2) << "the signal went with the last waiter";
   fence.Signal();
-  third.join();
+  Wait(third.get(), false);
 
-  fence.Signal();
+  const auto ended = start_waiter();
+  EXPECT_TRUE(ended->Terminate(0));
+  fence.Signal();  // at about the same time
+  Wait(ended.get(), false);
   fence.Wait();  // a signal waits for the first who comes
 }
 

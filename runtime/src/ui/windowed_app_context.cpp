@@ -8,8 +8,8 @@
 namespace orvane::ui {
 namespace {
 
-// A function that its caller waits for. It mostly works on the caller's stack, so it must not begin
-// once the caller has been ended in its wait.
+// A function that its caller waits for. It mostly works on the caller's stack. So a caller that is
+// ended in its wait keeps it from beginning or, when it has begun, stays until it is over.
 class AwaitedCall {
  public:
   explicit AwaitedCall(std::function<void()> function) : function_(std::move(function)) {}
@@ -25,10 +25,14 @@ class AwaitedCall {
 
   void Await() {
     struct Withdrawal {
-      ~Withdrawal() { call.is_settled_ = true; }
+      ~Withdrawal() {
+        if (!is_over && call.is_settled_.exchange(true)) call.done_.Wait();
+      }
       AwaitedCall& call;
+      bool is_over = false;
     } withdrawal{*this};
     done_.Wait();
+    withdrawal.is_over = true;
   }
 
  private:

@@ -114,6 +114,32 @@ TEST_F(WindowedAppContextTest, DropsTheFunctionOfACallerThatWasEnded) {
   EXPECT_FALSE(shared.ran);
 }
 
+TEST_F(WindowedAppContextTest, KeepsACallerThatIsEndedWhileItsFunctionRuns) {
+  struct Shared {
+    WindowedAppContext* context;
+    HANDLE caller = nullptr;
+    int result = 0;
+  } shared{&context_};
+  const auto call = [](LPVOID argument) -> DWORD {
+    auto* const shared = static_cast<Shared*>(argument);
+    int on_its_stack = 1;
+    shared->context->CallInUIThreadSynchronous([&] {
+      EXPECT_TRUE(TerminateThread(shared->caller, 0));
+      EXPECT_EQ(WaitForSingleObject(shared->caller, 10), WAIT_TIMEOUT);
+      shared->result = ++on_its_stack;
+    });
+    return 0;
+  };
+  shared.caller = CreateThread(nullptr, 0, call, &shared, CREATE_SUSPENDED, nullptr);
+  ResumeThread(shared.caller);
+  MSG message;
+  ASSERT_GT(GetMessageW(&message, nullptr, 0, 0), 0);
+  DispatchMessageW(&message);
+  EXPECT_EQ(WaitForSingleObject(shared.caller, 10'000), WAIT_OBJECT_0);
+  EXPECT_EQ(shared.result, 2);
+  CloseHandle(shared.caller);
+}
+
 TEST_F(WindowedAppContextTest, KeepsItsWindowAndStopsWakingWithoutIt) {
   Win32WindowedAppContext second(GetModuleHandleW(nullptr), SW_SHOWDEFAULT);
   second.WakeUILoop();  // there is no window yet, and no end of tries either

@@ -13,15 +13,15 @@ namespace orvane::thread {
 class Fence {
  public:
   void Signal();
-  // A guest thread may be ended in here.
+  // A guest thread may be ended in here; it uses up no signal.
   void Wait();
 
  private:
-  void Leave();
+  void Leave(bool is_released);
 
   std::mutex lock_;
   const std::unique_ptr<Event> event_ = Event::CreateManualResetEvent(false);
-  bool is_signaled_ = false;
+  bool has_released_ = false;
   uint32_t waiter_count_ = 0;
 };
 
