@@ -214,4 +214,43 @@ TEST(Fibers, SwitchBackAndForthAndEndTheThread) {
   CloseHandle(thread);
 }
 
+TEST(Fibers, EndWithTheirThread) {
+  struct Shared {
+    LPVOID fiber = nullptr;
+    HANDLE entered = CreateEventA(nullptr, FALSE, FALSE, nullptr);
+    int unwound = 0;
+  } shared;
+  struct Unwinding {
+    ~Unwinding() { ++count; }
+    int& count;
+  };
+  const auto run = [](LPVOID data) -> DWORD {
+    auto& shared = *static_cast<Shared*>(data);
+    const Unwinding unwinding{shared.unwound};
+    ConvertThreadToFiber(nullptr);
+    shared.fiber = CreateFiber(
+        0,
+        [](LPVOID data) {
+          auto& shared = *static_cast<Shared*>(data);
+          const Unwinding unwinding{shared.unwound};
+          SetEvent(shared.entered);
+          Sleep(INFINITE);
+        },
+        &shared);
+    SwitchToFiber(shared.fiber);
+    return 1;
+  };
+  const HANDLE thread = CreateThread(nullptr, 0, run, &shared, 0, nullptr);
+  WaitForSingleObject(shared.entered, INFINITE);
+  EXPECT_TRUE(TerminateThread(thread, 6));
+  EXPECT_EQ(WaitForSingleObject(thread, 10'000), WAIT_OBJECT_0);
+  DWORD exit_code = 0;
+  GetExitCodeThread(thread, &exit_code);
+  EXPECT_EQ(exit_code, 6u);
+  EXPECT_EQ(shared.unwound, 2) << "both stacks";
+  DeleteFiber(shared.fiber);
+  CloseHandle(thread);
+  CloseHandle(shared.entered);
+}
+
 }  // namespace
