@@ -21,7 +21,9 @@ inline constexpr ULONG WT_EXECUTEINTIMERTHREAD = 0x20;
 using WAITORTIMERCALLBACK = void (*)(PVOID argument, BYTE timer_fired);
 BOOL CreateTimerQueueTimer(HANDLE* timer, HANDLE queue, WAITORTIMERCALLBACK callback,
                            PVOID argument, DWORD due_ms, DWORD period_ms, ULONG flags);
-// Without a completion event it returns at once, also while the callback runs.
+// The callback does not start any more, but may be running. Without a completion event the result
+// is then FALSE with ERROR_IO_PENDING. An event is set when no callback runs; INVALID_HANDLE_VALUE
+// waits for that, which the callback itself may not do.
 BOOL DeleteTimerQueueTimer(HANDLE queue, HANDLE timer, HANDLE completion_event);
 
 inline constexpr DWORD MOVEFILE_REPLACE_EXISTING = 1;

@@ -3,9 +3,11 @@
 #include <handleapi.h>
 #include <winbase.h>
 
-#include <atomic>
 #include <memory>
+#include <mutex>
 
+#include "../result.h"
+#include "event.h"
 #include "timer.h"
 
 namespace compat {
@@ -21,17 +23,21 @@ class QueueTimer final : public KernelObject, public std::enable_shared_from_thi
                FindThread(QueueThread()));
   }
 
-  // True when the callback does not run now and will not run again.
-  bool Stop() {
+  // The callback will not start any more. False when it is running; the event, if any, is set once
+  // it is not.
+  bool Stop(std::shared_ptr<Event> over) {
     timer_.Cancel();
-    const bool is_running = is_running_;
-    // The callback may be about to start. Calls of one thread run one after the other, so the
+    // The timer's call may be on its way. Calls of one thread run one after the other, so the
     // object is in use no more when this one does.
     QueueUserAPC(
         [](ULONG_PTR last) { delete reinterpret_cast<std::shared_ptr<QueueTimer>*>(last); },
         QueueThread(),
         reinterpret_cast<ULONG_PTR>(new std::shared_ptr<QueueTimer>(shared_from_this())));
-    return !is_running;
+    std::lock_guard guard(lock_);
+    is_stopped_ = true;
+    if (over && !is_running_) over->Set();
+    over_ = std::move(over);
+    return !is_running_;
   }
 
  private:
@@ -39,9 +45,15 @@ class QueueTimer final : public KernelObject, public std::enable_shared_from_thi
 
   static void OnDue(LPVOID timer, DWORD, DWORD) {
     const auto self = static_cast<QueueTimer*>(timer)->shared_from_this();
-    self->is_running_ = true;
+    {
+      std::lock_guard guard(self->lock_);
+      if (self->is_stopped_) return;
+      self->is_running_ = true;
+    }
     self->callback_(self->argument_, TRUE);
+    std::lock_guard guard(self->lock_);
     self->is_running_ = false;
+    if (self->over_) self->over_->Set();
   }
 
   static HANDLE QueueThread() {
@@ -56,8 +68,12 @@ class QueueTimer final : public KernelObject, public std::enable_shared_from_thi
 
   const WAITORTIMERCALLBACK callback_;
   void* const argument_;
-  std::atomic<bool> is_running_{false};
   Timer timer_{false};
+
+  std::mutex lock_;  // for the rest
+  bool is_running_ = false;
+  bool is_stopped_ = false;
+  std::shared_ptr<Event> over_;
 };
 
 }  // namespace
@@ -66,26 +82,33 @@ class QueueTimer final : public KernelObject, public std::enable_shared_from_thi
 using namespace compat;
 
 BOOL CreateTimerQueueTimer(HANDLE* timer, HANDLE queue, WAITORTIMERCALLBACK callback,
-                           PVOID argument, DWORD due_ms, DWORD period_ms, ULONG) {
+                           PVOID argument, DWORD due_ms, DWORD period_ms, ULONG flags) {
   if (queue || !callback) {  // there is the default queue only
     SetLastError(ERROR_INVALID_PARAMETER);
     return FALSE;
   }
   const auto object = std::make_shared<QueueTimer>(callback, argument);
   *timer = OpenHandle(object);  // before the callback can run
-  object->Start(due_ms, period_ms);
+  object->Start(due_ms, flags & WT_EXECUTEONLYONCE ? 0 : period_ms);
   return TRUE;
 }
 
 BOOL DeleteTimerQueueTimer(HANDLE, HANDLE timer, HANDLE completion_event) {
-  if (completion_event) {
-    SetLastError(ERROR_NOT_SUPPORTED);
-    return FALSE;
-  }
   const auto object = FindObject<QueueTimer>(timer);
   if (!object) return FALSE;
+  const bool waits = completion_event == INVALID_HANDLE_VALUE;
+  std::shared_ptr<Event> over;
+  if (waits) {
+    over = std::make_shared<Event>(true, false);
+  } else if (completion_event) {
+    over = FindObject<Event>(completion_event);
+    if (!over) return FALSE;
+  }
   CloseHandle(timer);
-  if (object->Stop()) return TRUE;
-  SetLastError(ERROR_IO_PENDING);
-  return FALSE;
+  const bool is_over = object->Stop(over);
+  if (waits) {
+    Waitable* const objects[] = {over.get()};
+    Wait(objects, {});
+  }
+  return Report(is_over || over ? ERROR_SUCCESS : ERROR_IO_PENDING);
 }

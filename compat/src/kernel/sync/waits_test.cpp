@@ -3,6 +3,7 @@
 #include <windows.h>
 #include <winternl.h>
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -242,9 +243,10 @@ void CountTimer(LPVOID counter, DWORD, DWORD) {
 TEST(Timers, SignalsAndCallsTheArmingThread) {
   const HANDLE timer = CreateWaitableTimerA(nullptr, TRUE, nullptr);
   int calls = 0;
-  const LARGE_INTEGER soon = InMilliseconds(2);
-  ASSERT_TRUE(SetWaitableTimer(timer, &soon, 0, CountTimer, &calls, FALSE));
+  const LARGE_INTEGER later = InMilliseconds(1'000'000), soon = InMilliseconds(2);
+  ASSERT_TRUE(SetWaitableTimer(timer, &later, 0, CountTimer, &calls, FALSE));
   EXPECT_EQ(WaitForSingleObject(timer, 0), WAIT_TIMEOUT);
+  ASSERT_TRUE(SetWaitableTimer(timer, &soon, 0, CountTimer, &calls, FALSE));
   EXPECT_EQ(WaitForSingleObject(timer, INFINITE), WAIT_OBJECT_0);
   EXPECT_EQ(calls, 0);
   EXPECT_EQ(SleepEx(INFINITE, TRUE), WAIT_IO_COMPLETION);
@@ -285,30 +287,74 @@ TEST(Timers, RepeatsAndAcceptsAnyDueTime) {
   CloseHandle(timer);
 }
 
-TEST(Timers, QueueTimerCanBeDeletedWhileItsCallbackBlocks) {
-  struct Shared {
-    HANDLE entered = Make("e");
-    HANDLE proceed = Make("e");
-    HANDLE left = Make("e");
-  } shared;
-  HANDLE timer = nullptr;
-  const auto block = [](PVOID data, BYTE) {
-    const auto& shared = *static_cast<Shared*>(data);
-    SignalObjectAndWait(shared.entered, shared.proceed, INFINITE, FALSE);
-    SetEvent(shared.left);
-  };
-  constexpr ULONG kFlags = WT_EXECUTEINTIMERTHREAD | WT_EXECUTEONLYONCE;
-  ASSERT_TRUE(CreateTimerQueueTimer(&timer, nullptr, block, &shared, 1, 0, kFlags));
-  EXPECT_EQ(WaitForSingleObject(shared.entered, INFINITE), WAIT_OBJECT_0);
-  EXPECT_FALSE(DeleteTimerQueueTimer(nullptr, timer, nullptr));
-  EXPECT_EQ(GetLastError(), ERROR_IO_PENDING);
-  SetEvent(shared.proceed);
-  EXPECT_EQ(WaitForSingleObject(shared.left, INFINITE), WAIT_OBJECT_0);
+constexpr ULONG kOnceInTimerThread = WT_EXECUTEINTIMERTHREAD | WT_EXECUTEONLYONCE;
 
-  ASSERT_TRUE(CreateTimerQueueTimer(&timer, nullptr, block, &shared, 5, 0, kFlags));
-  EXPECT_TRUE(DeleteTimerQueueTimer(nullptr, timer, nullptr));
-  EXPECT_EQ(WaitForSingleObject(shared.entered, 10), WAIT_TIMEOUT);
-  for (HANDLE event : {shared.entered, shared.proceed, shared.left}) CloseHandle(event);
+// A queue timer whose callback blocks until it is told to go on.
+struct BlockingTimer {
+  BlockingTimer() {
+    const auto block = [](PVOID data, BYTE) {
+      auto& self = *static_cast<BlockingTimer*>(data);
+      SignalObjectAndWait(self.entered, self.proceed, INFINITE, FALSE);
+      self.is_over = true;
+    };
+    EXPECT_TRUE(CreateTimerQueueTimer(&timer, nullptr, block, this, 0, 1, kOnceInTimerThread));
+    EXPECT_EQ(WaitForSingleObject(entered, INFINITE), WAIT_OBJECT_0);
+  }
+  ~BlockingTimer() {
+    CloseHandle(entered);
+    CloseHandle(proceed);
+  }
+
+  HANDLE entered = Make("e"), proceed = Make("e"), timer = nullptr;
+  std::atomic<bool> is_over{false};
+};
+
+TEST(Timers, QueueTimerCanBeDeletedWhileItsCallbackBlocks) {
+  BlockingTimer blocking;
+  EXPECT_FALSE(DeleteTimerQueueTimer(nullptr, blocking.timer, GetCurrentThread()));
+  EXPECT_EQ(GetLastError(), ERROR_INVALID_HANDLE) << "a thread is no event";
+  EXPECT_FALSE(DeleteTimerQueueTimer(nullptr, blocking.timer, nullptr));
+  EXPECT_EQ(GetLastError(), ERROR_IO_PENDING);
+  EXPECT_FALSE(DeleteTimerQueueTimer(nullptr, blocking.timer, nullptr)) << "it is gone";
+  EXPECT_EQ(GetLastError(), ERROR_INVALID_HANDLE);
+
+  // One that is due, but finds the thread busy, never runs.
+  HANDLE waiting = nullptr;
+  std::atomic<int> calls{0};
+  const auto count = [](PVOID calls, BYTE) { ++*static_cast<std::atomic<int>*>(calls); };
+  ASSERT_TRUE(CreateTimerQueueTimer(&waiting, nullptr, count, &calls, 0, 0, kOnceInTimerThread));
+  Sleep(5);
+  EXPECT_TRUE(DeleteTimerQueueTimer(nullptr, waiting, nullptr));
+  SetEvent(blocking.proceed);
+
+  ASSERT_TRUE(CreateTimerQueueTimer(&waiting, nullptr, count, &calls, 0, 0, kOnceInTimerThread));
+  for (int i = 0; i < 10'000 && calls == 0; ++i) Sleep(1);
+  EXPECT_TRUE(DeleteTimerQueueTimer(nullptr, waiting, INVALID_HANDLE_VALUE));
+  EXPECT_EQ(calls, 1);
+}
+
+TEST(Timers, DeletingAQueueTimerTellsWhenItsCallbackIsOver) {
+  const HANDLE over = Make("e");
+  {
+    BlockingTimer blocking;
+    EXPECT_TRUE(DeleteTimerQueueTimer(nullptr, blocking.timer, over));
+    EXPECT_EQ(WaitForSingleObject(over, 5), WAIT_TIMEOUT);
+    SetEvent(blocking.proceed);
+    EXPECT_EQ(WaitForSingleObject(over, INFINITE), WAIT_OBJECT_0);
+    EXPECT_TRUE(blocking.is_over);
+  }
+  {
+    BlockingTimer blocking;
+    SetEvent(blocking.proceed);
+    EXPECT_TRUE(DeleteTimerQueueTimer(nullptr, blocking.timer, INVALID_HANDLE_VALUE));
+    EXPECT_TRUE(blocking.is_over);
+  }
+  HANDLE idle = nullptr;
+  ASSERT_TRUE(CreateTimerQueueTimer(
+      &idle, nullptr, [](PVOID, BYTE) {}, nullptr, 1'000'000, 0, kOnceInTimerThread));
+  EXPECT_TRUE(DeleteTimerQueueTimer(nullptr, idle, over));
+  EXPECT_EQ(WaitForSingleObject(over, 0), WAIT_OBJECT_0);
+  CloseHandle(over);
 }
 
 }  // namespace
