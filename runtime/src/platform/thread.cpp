@@ -13,10 +13,24 @@
 namespace orvane::thread {
 namespace {
 
-// The callbacks queued to one thread. Those that never run, since it ended, go with the last object
-// that knows them.
-class UserCallbacks {
+// What one thread is to run: its start routine and the callbacks queued to it. What never runs,
+// since the thread ended before, goes with the last object that stands for it.
+class Work {
  public:
+  // The thread begins with this. Until then it keeps the work by itself, since it has no object
+  // yet.
+  static LPVOID Prepare(const std::shared_ptr<Work>& work, std::function<void()> start_routine) {
+    work->start_routine_ = std::move(start_routine);
+    work->until_started_ = work;
+    return work.get();
+  }
+  static std::function<void()> Begin(LPVOID prepared) {
+    own = std::move(static_cast<Work*>(prepared)->until_started_);
+    return std::move(own->start_routine_);
+  }
+  // The thread has ended, or was never made.
+  void Drop() { until_started_ = nullptr; }
+
   bool Queue(HANDLE thread, std::function<void()> callback) {
     std::lock_guard guard(mutex_);
     callbacks_.push_back(std::move(callback));
@@ -26,7 +40,7 @@ class UserCallbacks {
   }
 
   // The calling thread's.
-  static thread_local std::shared_ptr<UserCallbacks> own;
+  static thread_local std::shared_ptr<Work> own;
 
  private:
   static void RunNext(ULONG_PTR) {
@@ -39,15 +53,22 @@ class UserCallbacks {
     if (callback) callback();
   }
 
+  std::function<void()> start_routine_;
+  std::shared_ptr<Work> until_started_;
+
   std::mutex mutex_;
   std::deque<std::function<void()>> callbacks_;
 };
-thread_local std::shared_ptr<UserCallbacks> UserCallbacks::own;
+thread_local std::shared_ptr<Work> Work::own;
 
 class Win32Thread final : public Win32Handle<Thread> {
  public:
-  Win32Thread(HANDLE handle, std::shared_ptr<UserCallbacks> callbacks)
-      : Win32Handle(handle), callbacks_(std::move(callbacks)) {}
+  Win32Thread(HANDLE handle, std::shared_ptr<Work> work)
+      : Win32Handle(handle), work_(std::move(work)) {}
+  ~Win32Thread() override {
+    const bool is_current = handle_ == ::GetCurrentThread();
+    if (!is_current && WaitForSingleObject(handle_, 0) == WAIT_OBJECT_0) work_->Drop();
+  }
 
   uint32_t GetSystemId() const override { return GetThreadId(handle_); }
   void SetName(std::string name) override {
@@ -64,7 +85,7 @@ class Win32Thread final : public Win32Handle<Thread> {
   }
   uint64_t SetAffinityMask(uint64_t mask) override { return SetThreadAffinityMask(handle_, mask); }
   bool QueueUserCallback(std::function<void()> callback) override {
-    return callbacks_->Queue(handle_, std::move(callback));
+    return work_->Queue(handle_, std::move(callback));
   }
   bool Resume(uint32_t* out_previous_suspend_count) override {
     return Store(ResumeThread(handle_), out_previous_suspend_count);
@@ -83,22 +104,16 @@ class Win32Thread final : public Win32Handle<Thread> {
     return succeeded;
   }
 
-  const std::shared_ptr<UserCallbacks> callbacks_;
+  const std::shared_ptr<Work> work_;
 };
 
 thread_local std::unique_ptr<Thread> current_thread;
 constinit thread_local uint32_t thread_id_override = kNoThreadIdOverride;
 
-struct StartBlock {
-  std::function<void()> routine;
-  std::shared_ptr<UserCallbacks> callbacks;
-};
-
-DWORD ThreadStartRoutine(LPVOID argument) {
-  const std::unique_ptr<StartBlock> start(static_cast<StartBlock*>(argument));
-  UserCallbacks::own = start->callbacks;
-  current_thread = std::make_unique<Win32Thread>(::GetCurrentThread(), start->callbacks);
-  start->routine();
+DWORD ThreadStartRoutine(LPVOID prepared) {
+  const std::function<void()> start_routine = Work::Begin(prepared);
+  current_thread = std::make_unique<Win32Thread>(::GetCurrentThread(), Work::own);
+  start_routine();
   return 0;
 }
 
@@ -106,25 +121,24 @@ DWORD ThreadStartRoutine(LPVOID argument) {
 
 std::unique_ptr<Thread> Thread::Create(const CreationParameters& parameters,
                                        std::function<void()> start_routine) {
-  const auto callbacks = std::make_shared<UserCallbacks>();
-  auto start = std::make_unique<StartBlock>(std::move(start_routine), callbacks);
-  const HANDLE handle =
-      CreateThread(nullptr, parameters.stack_size, ThreadStartRoutine, start.get(),
-                   parameters.create_suspended ? CREATE_SUSPENDED : 0, nullptr);
+  const auto work = std::make_shared<Work>();
+  const HANDLE handle = CreateThread(nullptr, parameters.stack_size, ThreadStartRoutine,
+                                     Work::Prepare(work, std::move(start_routine)),
+                                     parameters.create_suspended ? CREATE_SUSPENDED : 0, nullptr);
   if (!handle) {
     LogWin32Failure("static orvane::thread::Thread::Create");
+    work->Drop();
     return nullptr;
   }
-  (void)start.release();  // the thread's now
-  return std::make_unique<Win32Thread>(handle, callbacks);
+  return std::make_unique<Win32Thread>(handle, work);
 }
 
 Thread* Thread::GetCurrentThread() {
   if (!current_thread) {
     const HANDLE handle = ::GetCurrentThread();
     if (handle == INVALID_HANDLE_VALUE) return nullptr;
-    UserCallbacks::own = std::make_shared<UserCallbacks>();
-    current_thread = std::make_unique<Win32Thread>(handle, UserCallbacks::own);
+    Work::own = std::make_shared<Work>();
+    current_thread = std::make_unique<Win32Thread>(handle, Work::own);
   }
   return current_thread.get();
 }

@@ -36,12 +36,15 @@ TEST(Thread, EndsFromInsideAndOutsideWithItsObjectsFreed) {
   const auto token = std::make_shared<int>();
   auto inside = Thread::Create({}, [token] { Thread::Exit(3); });
   auto outside = Thread::Create({}, [token] { Sleep(UINT64_MAX); });
+  auto before_its_start = Thread::Create({.create_suspended = true}, [token] {});
   EXPECT_TRUE(outside->Suspend());
   EXPECT_TRUE(outside->Terminate(4));
-  for (const auto& thread : {inside.get(), outside.get()}) {
-    EXPECT_EQ(Wait(thread, false, 10'000), WaitResult::kSuccess);
+  EXPECT_TRUE(before_its_start->Terminate(5));
+  for (auto* thread : {&inside, &outside, &before_its_start}) {
+    EXPECT_EQ(Wait(thread->get(), false, 10'000), WaitResult::kSuccess);
+    EXPECT_FALSE((*thread)->Suspend());
+    thread->reset();
   }
-  EXPECT_FALSE(outside->Suspend());
   EXPECT_EQ(token.use_count(), 1);
 }
 
