@@ -5,7 +5,6 @@
 #include <orvane/ppc/runtime_calls.h>
 #include <orvane/system/global_region.h>
 
-#include <atomic>
 #include <cstdint>
 #include <cstring>
 
@@ -17,7 +16,7 @@ inline constexpr uint32_t kMsrWritten = 0x8020;  // what mtmsrd with L = 1 chang
 // The global critical region stands in for disabled interrupts, so a reader waits until another
 // thread has enabled them again.
 inline uint64_t mfmsr() {
-  std::atomic_thread_fence(std::memory_order_seq_cst);
+  __sync_synchronize();
   runtime::GetGlobalCriticalMutex().lock();
   const int32_t depth = runtime::interrupt_disable_depth;
   runtime::GetGlobalCriticalMutex().unlock();
@@ -25,7 +24,7 @@ inline uint64_t mfmsr() {
 }
 
 inline void WriteMsr(PPCContext& ctx, uint64_t value) {
-  std::atomic_thread_fence(std::memory_order_seq_cst);
+  __sync_synchronize();
   ctx.msr = (ctx.msr & ~kMsrWritten) | (value & kMsrWritten);
 }
 // mtmsrd r13,1 is how the guest disables interrupts ...
