@@ -38,6 +38,7 @@ class Display {
   virtual void ShowCursor(bool show) = 0;
   virtual int ShowMessageBox(const std::u16string& text, const std::u16string& caption,
                              UINT type) = 0;
+  virtual void Beep() {}
 };
 
 // The display of this process.

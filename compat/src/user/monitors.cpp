@@ -110,6 +110,11 @@ int MessageBoxW(HWND, LPCWSTR text, LPCWSTR caption, UINT type) {
   return compat::display().ShowMessageBox(text ? text : u"", caption ? caption : u"", type);
 }
 
+BOOL MessageBeep(UINT) {
+  compat::display().Beep();
+  return TRUE;
+}
+
 HRESULT DwmSetWindowAttribute(HWND, DWORD, LPCVOID, DWORD) {
   return DWM_E_COMPOSITIONDISABLED;
 }

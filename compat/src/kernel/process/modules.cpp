@@ -6,7 +6,6 @@
 #include <errhandlingapi.h>
 #include <libloaderapi.h>
 #include <limits.h>
-#include <processthreadsapi.h>
 #include <strings.h>
 #include <unistd.h>
 #include <winerror.h>
@@ -40,8 +39,6 @@ Modules& modules() {
   static Modules& instance = *new Modules;
   return instance;
 }
-
-const BuiltInModule kernel32("kernel32.dll", {{"SetThreadDescription", &SetThreadDescription}});
 
 // The program itself; its address is its handle.
 const char program = 0;
