@@ -14,9 +14,9 @@ TEST(Clock, KeepsTheHostsTime) {
   const uint64_t system_seconds = (Clock::QueryHostSystemTime() - kUnixEpoch) / 10'000'000;
   EXPECT_LE(system_seconds - static_cast<uint64_t>(unix_seconds), 1u);
 
+  const auto start = steady_clock::now();
   const uint64_t ticks = Clock::HostTickCount();
   const uint64_t uptime = Clock::QueryHostUptimeMillis();
-  const auto start = steady_clock::now();
   std::this_thread::sleep_for(20ms);
   const uint64_t uptime_passed = Clock::QueryHostUptimeMillis() - uptime;
   const uint64_t ticks_passed = Clock::QueryHostTickCount() - ticks;

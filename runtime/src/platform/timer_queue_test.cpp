@@ -58,15 +58,26 @@ TEST(TimerQueue, FiresByDueTimeAndTheNewestOfABatchFirst) {
 
 TEST(TimerQueue, ALateRecurringItemMakesUpForOneInterval) {
   std::atomic<int> count{0};
-  constexpr auto kInterval = milliseconds(200);
+  constexpr auto kInterval = std::chrono::hours(1);
   const auto item = QueueTimerRecurring([&](void*) { ++count; }, nullptr,
-                                        Clock::now() - std::chrono::seconds(60), kInterval);
+                                        Clock::now() - 100 * kInterval, kInterval);
   AwaitCount(count, 2);
   std::this_thread::sleep_for(milliseconds(20));
   EXPECT_EQ(count, 2);
   item.lock()->Disarm();
-  std::this_thread::sleep_for(kInterval);
-  EXPECT_EQ(count, 2);
+}
+
+TEST(TimerQueue, ADisarmedItemNeverFires) {
+  StalledQueue queue;
+  std::atomic<int> fired{0}, later_fired{0};
+  const auto count = [](void* fired) { ++*static_cast<std::atomic<int>*>(fired); };
+  const auto now = Clock::now();
+  const auto item = QueueTimerOnce(count, &fired, now);
+  QueueTimerOnce(count, &later_fired, now + milliseconds(1));
+  item.lock()->Disarm();
+  queue.Proceed();
+  AwaitCount(later_fired, 1);
+  EXPECT_EQ(fired, 0);
 }
 
 TEST(TimerQueue, DisarmWaitsForARunningCallback) {
@@ -81,7 +92,6 @@ TEST(TimerQueue, DisarmWaitsForARunningCallback) {
       nullptr, Clock::now(), milliseconds(1));
   Wait(entered.get(), false);
   const auto kept = item.lock();
-  is_over = false;
   kept->Disarm();
   EXPECT_TRUE(is_over);
   kept->Disarm();

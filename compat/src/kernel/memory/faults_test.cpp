@@ -116,6 +116,7 @@ TEST_F(FaultTest, GoesOnWithTheRegistersThatTheHandlerLeaves) {
 
 TEST_F(FaultTest, NamesOtherFaults) {
   std::vector<DWORD> codes;
+  codes.reserve(2);  // a handler runs inside a signal
   Handle([&](EXCEPTION_POINTERS* pointers) {
     codes.push_back(pointers->ExceptionRecord->ExceptionCode);
     pointers->ContextRecord->Rip += 2;  // both instructions below are that long
