@@ -13,7 +13,6 @@ inline constexpr DWORD FILE_FLAG_RANDOM_ACCESS = 0x10000000;
 inline constexpr DWORD FILE_BEGIN = 0;
 inline constexpr DWORD FILE_CURRENT = 1;
 inline constexpr DWORD FILE_END = 2;
-inline constexpr DWORD INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;
 
 // With a positioned transfer only the offset is used; every transfer completes before it returns.
 struct OVERLAPPED {
@@ -56,12 +55,8 @@ BOOL SetEndOfFile(HANDLE file);
 BOOL GetFileSizeEx(HANDLE file, LARGE_INTEGER* size);
 BOOL FlushFileBuffers(HANDLE file);
 
-DWORD GetFileAttributesW(LPCWSTR path);
 BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS level, LPVOID information);
 // Entries come sorted by name without regard to case.
 HANDLE FindFirstFileW(LPCWSTR pattern, WIN32_FIND_DATAW* data);
 BOOL FindNextFileW(HANDLE search, WIN32_FIND_DATAW* data);
 BOOL FindClose(HANDLE search);
-BOOL CreateDirectoryW(LPCWSTR path, SECURITY_ATTRIBUTES* security);
-BOOL DeleteFileW(LPCWSTR path);
-BOOL RemoveDirectoryW(LPCWSTR path);

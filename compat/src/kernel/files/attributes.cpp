@@ -59,9 +59,3 @@ BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS level, LPVOID inf
   *static_cast<WIN32_FILE_ATTRIBUTE_DATA*>(information) = *attributes;
   return TRUE;
 }
-
-DWORD GetFileAttributesW(LPCWSTR path) {
-  WIN32_FILE_ATTRIBUTE_DATA data;
-  return GetFileAttributesExW(path, GetFileExInfoStandard, &data) ? data.dwFileAttributes
-                                                                  : INVALID_FILE_ATTRIBUTES;
-}

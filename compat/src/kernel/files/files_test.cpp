@@ -182,10 +182,11 @@ TEST_F(FilesTest, TellsAttributesWithoutOpening) {
   ASSERT_TRUE(GetFileAttributesExW(Path("folder").c_str(), GetFileExInfoStandard, &data));
   EXPECT_EQ(data.dwFileAttributes, FILE_ATTRIBUTE_DIRECTORY);
   EXPECT_EQ(data.nFileSizeLow, 0u);
-  EXPECT_EQ(GetFileAttributesW(Path("locked").c_str()), FILE_ATTRIBUTE_READONLY);
-  EXPECT_EQ(GetFileAttributesW(Path("none").c_str()), INVALID_FILE_ATTRIBUTES);
+  ASSERT_TRUE(GetFileAttributesExW(Path("locked").c_str(), GetFileExInfoStandard, &data));
+  EXPECT_EQ(data.dwFileAttributes, FILE_ATTRIBUTE_READONLY);
+  EXPECT_FALSE(GetFileAttributesExW(Path("none").c_str(), GetFileExInfoStandard, &data));
   EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
-  EXPECT_EQ(GetFileAttributesW(Path("none\\none").c_str()), INVALID_FILE_ATTRIBUTES);
+  EXPECT_FALSE(GetFileAttributesExW(Path("none\\none").c_str(), GetFileExInfoStandard, &data));
   EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
 }
 

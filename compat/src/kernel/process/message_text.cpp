@@ -37,7 +37,6 @@ struct {
     {ERROR_DIR_NOT_EMPTY, "The folder is not empty."},
     {ERROR_ALREADY_EXISTS, "It exists already."},
     {ERROR_ENVVAR_NOT_FOUND, "The environment variable is not set."},
-    {ERROR_DIRECTORY, "The name is not that of a folder."},
     {ERROR_NOT_OWNER, "The caller does not own the object."},
     {ERROR_TOO_MANY_POSTS, "The semaphore would pass its maximum."},
     {ERROR_INVALID_ADDRESS, "The address is not valid."},

@@ -1,8 +1,5 @@
-// Changes to folders: what is in them, under which name.
 #include <fcntl.h>
-#include <fileapi.h>
 #include <stdio.h>
-#include <sys/stat.h>
 #include <unistd.h>
 #include <winbase.h>
 
@@ -16,10 +13,6 @@
 
 namespace compat {
 namespace {
-
-BOOL ReportResult(int host_result, const std::string& path) {
-  return Report(host_result == 0 ? ERROR_SUCCESS : FileError(errno, path));
-}
 
 std::string FolderOf(const std::string& path) {
   const size_t name = path.find_last_of('/');
@@ -76,31 +69,4 @@ BOOL MoveFileExW(LPCWSTR from, LPCWSTR to, DWORD flags) {
   }
   return Report(
       Move(source, target, flags & MOVEFILE_REPLACE_EXISTING, flags & MOVEFILE_WRITE_THROUGH));
-}
-
-BOOL CreateDirectoryW(LPCWSTR path, SECURITY_ATTRIBUTES*) {
-  using namespace compat;
-  const std::string host_path = HostPath(path);
-  const int result = mkdir(host_path.c_str(), 0777);
-  // Here the missing part is always a folder on the way.
-  if (result != 0 && errno == ENOENT) return Report(ERROR_PATH_NOT_FOUND);
-  return ReportResult(result, host_path);
-}
-
-BOOL DeleteFileW(LPCWSTR path) {
-  using namespace compat;
-  const std::string host_path = HostPath(path);
-  const auto attributes = AttributesOf(host_path);
-  if (attributes && attributes->dwFileAttributes & FILE_ATTRIBUTE_READONLY) {
-    return Report(ERROR_ACCESS_DENIED);  // the host would only ask whether the folder may change
-  }
-  return ReportResult(unlink(host_path.c_str()), host_path);
-}
-
-BOOL RemoveDirectoryW(LPCWSTR path) {
-  using namespace compat;
-  const std::string host_path = HostPath(path);
-  const int result = rmdir(host_path.c_str());
-  if (result != 0 && errno == ENOTDIR && AttributesOf(host_path)) return Report(ERROR_DIRECTORY);
-  return ReportResult(result, host_path);
 }
