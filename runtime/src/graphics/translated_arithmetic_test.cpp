@@ -30,10 +30,6 @@ constexpr uint32_t kSourceCount = 5;
 constexpr uint32_t kVectorDestination = 4, kScalarDestination = 5, kExport = 6;
 constexpr uint32_t kLaneConstants = 64;
 
-Instruction Move(const Register& destination, const Register& source) {
-  return Alu(Vector(V::kMax, destination, source, source));
-}
-
 bool IsApproximate(S opcode) {
   switch (opcode) {
     case S::kExp:
@@ -52,13 +48,6 @@ bool IsApproximate(S opcode) {
     default:
       return false;
   }
-}
-
-// Positions in the order of the numbers, those too small to count in that of the zeros.
-int64_t GetOrder(float value) {
-  const auto bits = std::bit_cast<uint32_t>(value);
-  const int64_t magnitude = std::max<int64_t>(bits & 0x7FFFFFFF, 0x7FFFFF) - 0x7FFFFF;
-  return bits >> 31 ? -magnitude - 1 : magnitude;
 }
 
 class TranslatedArithmeticTest : public ::testing::Test {
@@ -188,7 +177,7 @@ TEST_F(TranslatedArithmeticTest, RandomPairs) {
         const GuestShaderRunner::Vector value = runner.Interpolator(i, lane);
         for (uint32_t j = 0; j < 4; ++j) {
           if (std::isnan(value[j]) && std::isnan(expected[j])) continue;
-          ASSERT_LE(std::abs(GetOrder(value[j]) - GetOrder(expected[j])), tolerance)
+          ASSERT_LE(GetDistance(value[j], expected[j]), tolerance)
               << shader.ucode_disassembly() << "interpolator " << i << " component " << j
               << " lane " << lane << ": " << value[j] << " instead of " << expected[j];
         }
