@@ -118,8 +118,7 @@ VertexShaderRunner::VertexShaderRunner(DxbcShader& shader, VertexShaderModificat
 }
 
 GuestShaderRunner::Vector VertexShaderRunner::Interpolator(uint32_t index, uint32_t lane) const {
-  const uint32_t mask = modification_.interpolator_mask;
-  return Output(static_cast<uint32_t>(std::popcount(mask & ((1u << index) - 1))), lane);
+  return Output(GetInterpolatorRegister(modification_.interpolator_mask, index), lane);
 }
 
 GuestShaderRunner::Vector VertexShaderRunner::Position(uint32_t lane) const {
