@@ -1,6 +1,6 @@
 #include <orvane/core/cvar.h>
 
-#include "test_translator.h"
+#include "../testing/test_translator.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
