@@ -220,10 +220,11 @@ void DxbcShaderTranslator::LoadInterpolators() {
   const uint32_t mask = modification.interpolator_mask;
   for (uint32_t i = 0; i < register_count(); ++i) {
     if (modification.param_gen_enable && i == modification.param_gen_interpolator) continue;
-    const bool is_input = i < kInterpolatorCount && mask >> i & 1;
-    code_assembler_.OpMov(GuestRegister(i), is_input ? Src::V(in_reg_ps_interpolators_ +
-                                                              GetInterpolatorRegister(mask, i))
-                                                     : Src::L(0.0f));
+    Src value = Src::L(0.0f);
+    if (i < kInterpolatorCount && mask >> i & 1) {
+      value = Src::V(in_reg_ps_interpolators_ + GetInterpolatorRegister(mask, i));
+    }
+    code_assembler_.OpMov(GuestRegister(i), value);
   }
   if (modification.param_gen_enable && modification.param_gen_interpolator < register_count()) {
     LoadPixelParameters(static_cast<uint32_t>(modification.param_gen_interpolator));
