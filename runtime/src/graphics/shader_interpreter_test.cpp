@@ -36,10 +36,6 @@ constexpr float kDenormal = 0x1p-130f;
   return ::testing::AssertionSuccess();
 }
 
-Instruction Move(const Register& destination, const Register& source) {
-  return Alu(Vector(V::kMax, destination, source, source));
-}
-
 class ShaderInterpreterTest : public ::testing::Test {
  protected:
   ShaderInterpreterTest() {

@@ -15,10 +15,6 @@ constexpr uint32_t WhenBit(When when) {
   return when == When::kNonZero ? ::dxbc::kTestNonZeroBit : 0;
 }
 
-constexpr uint32_t LowComponents(uint32_t count) {
-  return (1u << count) - 1;
-}
-
 template <typename T>
 constexpr uint32_t Field(T value) {
   return static_cast<uint32_t>(value) << ::dxbc::kControlShift;

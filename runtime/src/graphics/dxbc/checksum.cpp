@@ -30,23 +30,23 @@ void ChecksumContext::TransformBlock(const uint8_t* block) {
   std::memcpy(words, block, sizeof words);
 
   auto [a, b, c, d] = state_;
-  // Unrolled, so that words and rotations are known: most of the time that a big shader takes to
-  // write is spent here.
-  const auto step = [&](int round, int i, uint32_t mixed, int word) {
-    const uint32_t sum = mixed + (a + words[word] + kSines[i]);
+  // Much of the time that a big shader takes to write is spent here, waiting: each step needs the
+  // `b` of the one before. So that comes last in every sum, with as few operations as there can be.
+  const auto step = [&](int round, int i, int word, uint32_t early, uint32_t late) {
+    const uint32_t sum = (a + words[word] + kSines[i] + early) + late;
     a = d;
     d = c;
     c = b;
     b += std::rotl(sum, kRotations[round][i % 4]);
   };
 #pragma GCC unroll 16
-  for (int i = 0; i < 16; ++i) step(0, i, (b & c) | (~b & d), i);
+  for (int i = 0; i < 16; ++i) step(0, i, i, 0, d ^ (b & (c ^ d)));
 #pragma GCC unroll 16
-  for (int i = 16; i < 32; ++i) step(1, i, (d & b) | (~d & c), (5 * i + 1) % 16);
+  for (int i = 16; i < 32; ++i) step(1, i, (5 * i + 1) % 16, ~d & c, d & b);
 #pragma GCC unroll 16
-  for (int i = 32; i < 48; ++i) step(2, i, b ^ c ^ d, (3 * i + 5) % 16);
+  for (int i = 32; i < 48; ++i) step(2, i, (3 * i + 5) % 16, 0, b ^ (c ^ d));
 #pragma GCC unroll 16
-  for (int i = 48; i < 64; ++i) step(3, i, c ^ (b | ~d), (7 * i) % 16);
+  for (int i = 48; i < 64; ++i) step(3, i, (7 * i) % 16, 0, c ^ (b | ~d));
 
   state_[0] += a;
   state_[1] += b;

@@ -9,10 +9,6 @@ namespace orvane::graphics::dxbc {
 
 namespace {
 
-constexpr uint32_t LowComponents(uint32_t count) {
-  return (1u << count) - 1;
-}
-
 // A shader that is written wrongly is an error of ours, found the first time that it is built.
 void Require(bool holds, const char* what) {
   if (holds) return;

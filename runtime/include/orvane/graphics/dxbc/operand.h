@@ -23,8 +23,12 @@ using ::dxbc::ResourceDimension;
 using ::dxbc::ReturnType;
 using ::dxbc::SystemValue;
 
-inline constexpr uint32_t ComponentFromLetter(char letter) {
+constexpr uint32_t ComponentFromLetter(char letter) {
   return letter == 'x' ? 0 : letter == 'y' ? 1 : letter == 'z' ? 2 : 3;
+}
+
+constexpr uint32_t LowComponents(uint32_t count) {
+  return (1u << count) - 1;
 }
 
 // Which components are written: bits, x lowest, or their letters as in "xyw".

@@ -16,10 +16,6 @@ using S = AluScalarOpcode;
 constexpr auto kVertex = ShaderType::kVertex;
 constexpr auto kPixel = ShaderType::kPixel;
 
-Instruction Move(const Register& destination, const Register& source) {
-  return Alu(Vector(V::kMax, destination, source, source));
-}
-
 TEST(ShaderAnalysis, Registers) {
   const struct {
     int line;

@@ -127,6 +127,12 @@ class DxbcShaderTranslator : public ShaderTranslator {
   uint32_t AssignCbuffer(uint32_t& index) { return Assign(index, cbuffer_count_); }
   uint32_t AssignSrv(uint32_t& index) { return Assign(index, srv_count_); }
   uint32_t AssignUav(uint32_t& index) { return Assign(index, uav_count_); }
+  // Opens a conditional on any of the bits of br_flags.
+  void BeginIfFlag(uint32_t flags, Scalar scratch, dxbc::When when = dxbc::When::kNonZero);
+  // Axes along which a guest pixel is several host pixels: x lowest.
+  uint32_t scaled_axes() const {
+    return (draw_resolution_scale_x_ > 1 ? 0b01 : 0) | (draw_resolution_scale_y_ > 1 ? 0b10 : 0);
+  }
 
   // What the guest's program keeps between its instructions.
   Scalar previous_scalar() const { return {system_temp_ps_pc_p0_a0_, 0}; }
@@ -135,7 +141,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   Scalar address_register() const { return {system_temp_ps_pc_p0_a0_, 3}; }
   Scalar loop_index() const { return {system_temp_aL_, 0}; }
   // A temporary register, or an element of the array that they are in when addressed relatively.
-  Dest GuestRegister(dxbc::Index index, uint32_t write_mask = 0b1111) const {
+  Dest GuestRegister(dxbc::Index index, dxbc::Mask write_mask = 0b1111) const {
     return usage().register_dynamic_addressing ? Dest::X(0, index, write_mask)
                                                : Dest::R(index.immediate, write_mask);
   }
@@ -201,7 +207,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   // A word of the fetch constants: two for each vertex buffer, six for each texture.
   Src LoadFetchConstant(uint32_t word);
   // Of all the registers the same components, in place. The mode is one of the first four.
-  void SwapBytes(Scalar mode, std::span<const uint32_t> temps, uint32_t components,
+  void SwapBytes(const Src& mode, std::span<const uint32_t> temps, uint32_t components,
                  uint32_t scratch_temp);
 
   // memory_export.cpp. Data elements are named by a mask, then by their registers.

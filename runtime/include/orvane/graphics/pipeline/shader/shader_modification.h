@@ -34,6 +34,11 @@ constexpr bool IsFloat24(DepthStencilMode mode) {
   return mode == DepthStencilMode::kFloat24Truncating || mode == DepthStencilMode::kFloat24Rounding;
 }
 
+// Interpolators in the mask lie in registers one behind the other.
+constexpr uint32_t GetInterpolatorRegister(uint32_t interpolator_mask, uint32_t interpolator) {
+  return static_cast<uint32_t>(std::popcount(interpolator_mask & ((1u << interpolator) - 1)));
+}
+
 struct VertexShaderModification {
   static VertexShaderModification FromBits(uint64_t bits) {
     return std::bit_cast<VertexShaderModification>(bits);

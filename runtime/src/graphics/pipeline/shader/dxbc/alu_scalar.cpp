@@ -84,7 +84,7 @@ void DxbcShaderTranslator::ProcessScalarAluOperation(const AluRecord& record, ui
   predicate_written = GetAluOpcodeInfo(opcode).effect == AluEffect::kPredicate;
   if (opcode == AluScalarOpcode::kRetainPrevious) return;
 
-  dxbc::Assembler& assembler = code_assembler_;
+  dxbc::Assembler& a = code_assembler_;
   std::array<Src, 2> operands = {Src::L(0.0f), Src::L(0.0f)};
   uint32_t operand_temps = 0;
   for (uint32_t i = 0; i < record.scalar_operand_count; ++i) {
@@ -96,8 +96,8 @@ void DxbcShaderTranslator::ProcessScalarAluOperation(const AluRecord& record, ui
   // Two components of one operand, or one of each.
   const OperandRecord& first = record.scalar_operands[0];
   const bool has_two_operands = record.scalar_operand_count == 2;
-  const Src a = operands[0].x();
-  const Src b = has_two_operands ? operands[1].x() : operands[0].y();
+  const Src source0 = operands[0].x();
+  const Src source1 = has_two_operands ? operands[1].x() : operands[0].y();
   const bool is_identical = has_two_operands
                                 ? first.GetIdenticalComponents(record.scalar_operands[1]) & 1
                                 : first.components[0] == first.components[1];
@@ -107,29 +107,29 @@ void DxbcShaderTranslator::ProcessScalarAluOperation(const AluRecord& record, ui
   const Comparison comparison = GetComparison(opcode);
   const auto choose = [&](Comparison wanted) {
     if (is_identical) {
-      assembler.OpMov(ps, a);
+      a.OpMov(ps, source0);
     } else {
-      EmitComparison(assembler, wanted, ps, a, b);
-      assembler.OpMovC(ps, ps, a, b);
+      EmitComparison(a, wanted, ps, source0, source1);
+      a.OpMovC(ps, ps, source0, source1);
     }
   };
   const auto kill = [&] {
     KillPixel(When::kNonZero, ps, exported);
-    assembler.OpAnd(ps, ps, one);
+    a.OpAnd(ps, ps, one);
   };
   // Infinities become the largest numbers: the patterns before them.
   const auto clamp_infinity = [&] {
     const Scalar is_infinite(PushSystemTemp(), 0);
-    assembler.OpEq(is_infinite, ps.Abs(), Src::L(kInfinity));
-    assembler.OpIAdd(ps, ps, is_infinite);
+    a.OpEq(is_infinite, ps.Abs(), Src::L(kInfinity));
+    a.OpIAdd(ps, ps, is_infinite);
     PopSystemTemp();
   };
   // Infinities become zeros of their sign.
   const auto zero_infinity = [&] {
     const Scalar kept_bits(PushSystemTemp(), 0);
-    assembler.OpNe(kept_bits, ps.Abs(), Src::L(kInfinity));
-    assembler.OpOr(kept_bits, kept_bits, Src::L(0x80000000));
-    assembler.OpAnd(ps, ps, kept_bits);
+    a.OpNe(kept_bits, ps.Abs(), Src::L(kInfinity));
+    a.OpOr(kept_bits, kept_bits, Src::L(0x80000000));
+    a.OpAnd(ps, ps, kept_bits);
     PopSystemTemp();
   };
 
@@ -137,35 +137,35 @@ void DxbcShaderTranslator::ProcessScalarAluOperation(const AluRecord& record, ui
     case AluScalarOpcode::kAdd:
     case AluScalarOpcode::kAddConstant0:
     case AluScalarOpcode::kAddConstant1:
-      assembler.OpAdd(ps, a, b);
+      a.OpAdd(ps, source0, source1);
       break;
     case AluScalarOpcode::kAddPrevious:
-      assembler.OpAdd(ps, a, ps);
+      a.OpAdd(ps, source0, ps);
       break;
     case AluScalarOpcode::kSub:
     case AluScalarOpcode::kSubConstant0:
     case AluScalarOpcode::kSubConstant1:
-      assembler.OpAdd(ps, a, -b);
+      a.OpAdd(ps, source0, -source1);
       break;
     case AluScalarOpcode::kSubPrevious:
-      assembler.OpAdd(ps, a, -ps);
+      a.OpAdd(ps, source0, -ps);
       break;
     case AluScalarOpcode::kMul:
     case AluScalarOpcode::kMulConstant0:
     case AluScalarOpcode::kMulConstant1:
       if (is_identical) {
-        assembler.OpMul(ps, a, b);
+        a.OpMul(ps, source0, source1);
       } else {
-        EmitProduct(assembler, ps, a, b, Scalar(PushSystemTemp(), 0));
+        EmitProduct(a, ps, source0, source1, Scalar(PushSystemTemp(), 0));
         PopSystemTemp();
       }
       break;
     case AluScalarOpcode::kMulPrevious:
-      EmitProductInPlace(assembler, ps, a, Scalar(PushSystemTemp(), 0));
+      EmitProductInPlace(a, ps, source0, Scalar(PushSystemTemp(), 0));
       PopSystemTemp();
       break;
     case AluScalarOpcode::kMulPrevious2:
-      EmitPowerStep(assembler, ps, a, b, PushSystemTemp());
+      EmitPowerStep(a, ps, source0, source1, PushSystemTemp());
       PopSystemTemp();
       break;
     case AluScalarOpcode::kMax:
@@ -177,74 +177,74 @@ void DxbcShaderTranslator::ProcessScalarAluOperation(const AluRecord& record, ui
     // The operand may be a constant that the address register picks, so it changes last.
     case AluScalarOpcode::kMaxAddress:
       choose(Comparison::kGreaterEqual);
-      EmitAddressRegister(assembler, address_register(), a, AddressRounding::kNearest);
+      EmitAddressRegister(a, address_register(), source0, AddressRounding::kNearest);
       break;
     case AluScalarOpcode::kMaxAddressFloor:
       choose(Comparison::kGreaterEqual);
-      EmitAddressRegister(assembler, address_register(), a, AddressRounding::kFloor);
+      EmitAddressRegister(a, address_register(), source0, AddressRounding::kFloor);
       break;
 
     case AluScalarOpcode::kSetEqual:
     case AluScalarOpcode::kSetGreater:
     case AluScalarOpcode::kSetGreaterEqual:
     case AluScalarOpcode::kSetNotEqual:
-      EmitComparison(assembler, comparison, ps, a, zero);
-      assembler.OpAnd(ps, ps, one);
+      EmitComparison(a, comparison, ps, source0, zero);
+      a.OpAnd(ps, ps, one);
       break;
     case AluScalarOpcode::kFraction:
-      assembler.OpFrc(ps, a);
+      a.OpFrc(ps, source0);
       break;
     case AluScalarOpcode::kTruncate:
-      assembler.OpRoundZ(ps, a);
+      a.OpRoundZ(ps, source0);
       break;
     case AluScalarOpcode::kFloor:
-      assembler.OpRoundNi(ps, a);
+      a.OpRoundNi(ps, source0);
       break;
 
     case AluScalarOpcode::kExp:
-      assembler.OpExp(ps, a);
+      a.OpExp(ps, source0);
       break;
     case AluScalarOpcode::kLogClamped: {
-      assembler.OpLog(ps, a);
+      a.OpLog(ps, source0);
       const Scalar is_infinite(PushSystemTemp(), 0);
-      assembler.OpEq(is_infinite, ps, Src::L(-kInfinity));
-      assembler.OpMovC(ps, is_infinite, Src::L(-kMax), ps);
+      a.OpEq(is_infinite, ps, Src::L(-kInfinity));
+      a.OpMovC(ps, is_infinite, Src::L(-kMax), ps);
       PopSystemTemp();
       break;
     }
     case AluScalarOpcode::kLog:
-      assembler.OpLog(ps, a);
+      a.OpLog(ps, source0);
       break;
     case AluScalarOpcode::kReciprocalClamped:
-      assembler.OpRcp(ps, a);
+      a.OpRcp(ps, source0);
       clamp_infinity();
       break;
     case AluScalarOpcode::kReciprocalZeroed:
-      assembler.OpRcp(ps, a);
+      a.OpRcp(ps, source0);
       zero_infinity();
       break;
     case AluScalarOpcode::kReciprocal:
-      assembler.OpRcp(ps, a);
+      a.OpRcp(ps, source0);
       break;
     case AluScalarOpcode::kReciprocalRootClamped:
-      assembler.OpRsq(ps, a);
+      a.OpRsq(ps, source0);
       clamp_infinity();
       break;
     case AluScalarOpcode::kReciprocalRootZeroed:
-      assembler.OpRsq(ps, a);
+      a.OpRsq(ps, source0);
       zero_infinity();
       break;
     case AluScalarOpcode::kReciprocalRoot:
-      assembler.OpRsq(ps, a);
+      a.OpRsq(ps, source0);
       break;
     case AluScalarOpcode::kSquareRoot:
-      assembler.OpSqrt(ps, a);
+      a.OpSqrt(ps, source0);
       break;
     case AluScalarOpcode::kSin:
-      assembler.OpSinCos(ps, Dest::Null(), a);
+      a.OpSinCos(ps, Dest::Null(), source0);
       break;
     case AluScalarOpcode::kCos:
-      assembler.OpSinCos(Dest::Null(), ps, a);
+      a.OpSinCos(Dest::Null(), ps, source0);
       break;
 
     // The predicate, and a counter of the levels at which it is false: 0 where it holds.
@@ -252,44 +252,44 @@ void DxbcShaderTranslator::ProcessScalarAluOperation(const AluRecord& record, ui
     case AluScalarOpcode::kPredicateNotEqual:
     case AluScalarOpcode::kPredicateGreater:
     case AluScalarOpcode::kPredicateGreaterEqual:
-      EmitComparison(assembler, comparison, p0, a, zero);
-      assembler.OpMovC(ps, p0, zero, one);
+      EmitComparison(a, comparison, p0, source0, zero);
+      a.OpMovC(ps, p0, zero, one);
       break;
     case AluScalarOpcode::kPredicateInvert:
-      assembler.OpEq(ps, a, zero);
-      assembler.OpMovC(ps, ps, one, a);
-      assembler.OpEq(p0, a, one);
-      assembler.OpMovC(ps, p0, zero, ps);
+      a.OpEq(ps, source0, zero);
+      a.OpMovC(ps, ps, one, source0);
+      a.OpEq(p0, source0, one);
+      a.OpMovC(ps, p0, zero, ps);
       break;
     case AluScalarOpcode::kPredicatePop:
-      assembler.OpAdd(ps, a, Src::L(-1.0f));
-      assembler.OpGe(p0, zero, ps);
-      assembler.OpMovC(ps, p0, zero, ps);
+      a.OpAdd(ps, source0, Src::L(-1.0f));
+      a.OpGe(p0, zero, ps);
+      a.OpMovC(ps, p0, zero, ps);
       break;
     case AluScalarOpcode::kPredicateClear:
-      assembler.OpMov(ps, Src::L(kMax));
-      assembler.OpMov(p0, Src::L(0));
+      a.OpMov(ps, Src::L(kMax));
+      a.OpMov(p0, Src::L(0));
       break;
     case AluScalarOpcode::kPredicateRestore:
-      assembler.OpEq(p0, a, zero);
-      assembler.OpMovC(ps, p0, zero, a);
+      a.OpEq(p0, source0, zero);
+      a.OpMovC(ps, p0, zero, source0);
       break;
 
     case AluScalarOpcode::kKillEqual:
     case AluScalarOpcode::kKillGreater:
     case AluScalarOpcode::kKillGreaterEqual:
     case AluScalarOpcode::kKillNotEqual:
-      EmitComparison(assembler, comparison, ps, a, zero);
+      EmitComparison(a, comparison, ps, source0, zero);
       kill();
       break;
     case AluScalarOpcode::kKillOne:
-      assembler.OpEq(ps, a, one);
+      a.OpEq(ps, source0, one);
       kill();
       break;
 
     default:
       EmitTranslationError("Unknown ALU scalar operation");
-      assembler.OpMov(ps, zero);
+      a.OpMov(ps, zero);
       break;
   }
   PopSystemTemp(operand_temps);

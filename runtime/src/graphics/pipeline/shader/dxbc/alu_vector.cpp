@@ -15,8 +15,6 @@ using dxbc::When;
 
 namespace {
 
-constexpr uint32_t kX = 0b0001, kY = 0b0010, kZ = 0b0100, kW = 0b1000;
-
 // Of operations with one result for all components.
 constexpr Swizzle kOneResult = "x";
 
@@ -52,17 +50,17 @@ uint32_t GetNeededComponents(AluVectorOpcode opcode, uint32_t operand, uint32_t 
     case AluVectorOpcode::kKillGreater:
     case AluVectorOpcode::kKillGreaterEqual:
     case AluVectorOpcode::kKillNotEqual:
-      return kX | kY | kZ | kW;
+      return 0b1111;
     case AluVectorOpcode::kCube:
       // The second operand is the first one in another order.
-      return operand ? 0 : kX | kZ | kW;
+      return operand ? 0 : 0b1101;
     case AluVectorOpcode::kPredicateEqualPush:
     case AluVectorOpcode::kPredicateNotEqualPush:
     case AluVectorOpcode::kPredicateGreaterPush:
     case AluVectorOpcode::kPredicateGreaterEqualPush:
-      return used ? kX | kW : kW;
+      return used ? 0b1001 : 0b1000;
     case AluVectorOpcode::kMaxAddress:
-      return operand ? used : used | kW;
+      return operand ? used : used | 0b1000;
     default:
       return used;
   }
@@ -70,7 +68,7 @@ uint32_t GetNeededComponents(AluVectorOpcode opcode, uint32_t operand, uint32_t 
 
 // The operations whose result is more than an instruction or two, into one register.
 struct VectorOperation {
-  Dest Result(uint32_t mask) const { return Dest::R(temp, mask); }
+  Dest Result(dxbc::Mask mask) const { return Dest::R(temp, mask); }
   Src Result() const { return Src::R(temp); }
   Scalar Component(uint32_t index) const { return {temp, index}; }
 
@@ -103,7 +101,7 @@ struct VectorOperation {
   // Texture coordinates on a face of a cube, twice the major axis and the number of the face.
   void Cube() const {
     const Src x = sources[0].x(), y = sources[0].z(), z = sources[0].w();
-    a.OpGe(Result(kX | kY), sources[0].Abs()("x"), sources[0].Abs()("zw"));
+    a.OpGe(Result("xy"), sources[0].Abs()("x"), sources[0].Abs()("zw"));
     a.OpAnd(Component(0), Component(0), Component(1));
     a.OpIf(When::kNonZero, Component(0));
     CubeFace(x, 4.0f, 1, -y, -z);
@@ -139,8 +137,8 @@ struct VectorOperation {
   // The predicate from the last components; from the first ones a counter of the levels at which
   // it is false.
   void PushPredicate(Comparison comparison, Scalar predicate) const {
-    a.OpEq(Result(used ? kX | kY : kY), sources[0]("xw"), Src::L(0.0f));
-    EmitComparison(a, comparison, Result(used ? kZ | kW : kW), sources[1]("xxxw"), Src::L(0.0f));
+    a.OpEq(Result(used ? 0b0011 : 0b0010), sources[0]("xw"), Src::L(0.0f));
+    EmitComparison(a, comparison, Result(used ? 0b1100 : 0b1000), sources[1]("xxxw"), Src::L(0.0f));
     a.OpAnd(predicate, Component(1), Component(3));
     if (!used) return;
     a.OpAnd(Component(0), Component(0), Component(2));
@@ -150,17 +148,17 @@ struct VectorOperation {
 
   // Whether any component compares so.
   void CompareAny(Comparison comparison) const {
-    EmitComparison(a, comparison, Result(kX | kY | kZ | kW), sources[0], sources[1]);
-    a.OpOr(Result(kX | kY), Result(), Result()("zw"));
+    EmitComparison(a, comparison, Result(0b1111), sources[0], sources[1]);
+    a.OpOr(Result("xy"), Result(), Result()("zw"));
     a.OpOr(Component(0), Component(0), Component(1));
   }
 
   // 1, the distance, its square and its reciprocal, from two vectors that hold parts of them.
   void DistanceVector() const {
-    if (used & kX) a.OpMov(Component(0), Src::L(1.0f));
-    if (used & kY) Product(Component(1), 1, Component(2));
-    if (used & kZ) a.OpMov(Component(2), sources[0].z());
-    if (used & kW) a.OpMov(Component(3), sources[1].w());
+    if (used & 0b0001) a.OpMov(Component(0), Src::L(1.0f));
+    if (used & 0b0010) Product(Component(1), 1, Component(2));
+    if (used & 0b0100) a.OpMov(Component(2), sources[0].z());
+    if (used & 0b1000) a.OpMov(Component(3), sources[1].w());
   }
 
   dxbc::Assembler& a;
@@ -174,14 +172,14 @@ struct VectorOperation {
   // way on them.
   void CubeFace(const Src& major, float face, uint32_t flipped, const Src& flipped_if_negative,
                 const Src& other) const {
-    const Scalar is_negative = Component(used & kW ? 3 : flipped);
-    if (used & (1u << flipped | kW)) a.OpLt(is_negative, major, Src::L(0.0f));
+    const Scalar is_negative = Component(used & 0b1000 ? 3 : flipped);
+    if (used & (1u << flipped | 0b1000)) a.OpLt(is_negative, major, Src::L(0.0f));
     if (used >> flipped & 1) {
       a.OpMovC(Component(flipped), is_negative, flipped_if_negative, -flipped_if_negative);
     }
     if (used >> (1 - flipped) & 1) a.OpMov(Component(1 - flipped), other);
-    if (used & kZ) a.OpMul(Component(2), Src::L(2.0f), major);
-    if (used & kW) a.OpMovC(Component(3), is_negative, Src::L(face + 1.0f), Src::L(face));
+    if (used & 0b0100) a.OpMul(Component(2), Src::L(2.0f), major);
+    if (used & 0b1000) a.OpMovC(Component(3), is_negative, Src::L(face + 1.0f), Src::L(face));
   }
 };
 

@@ -144,7 +144,7 @@ void DxbcShaderTranslator::ProcessLoopStartInstruction(const LoopStartRecord& re
   a.OpEndIf();
 
   a.OpMov(Dest::R(system_temp_loop_count_, "yzw"), Src::R(system_temp_loop_count_, "xxyz"));
-  a.OpMov(Dest::R(system_temp_loop_count_, "x"), count);
+  a.OpMov(Scalar(system_temp_loop_count_, 0), count);
   PopSystemTemp();
   // A repeated loop goes on with the index of the one around it.
   a.OpMov(Dest::R(system_temp_aL_, record.is_repeat ? 0b1111 : 0b1110),
@@ -176,7 +176,7 @@ void DxbcShaderTranslator::ProcessLoopEndInstruction(const LoopEndRecord& record
   }
   for (const uint32_t stack : {system_temp_loop_count_, system_temp_aL_}) {
     a.OpMov(Dest::R(stack, "xyz"), Src::R(stack, "yzwx"));
-    a.OpMov(Dest::R(stack, "w"), Src::L(0));
+    a.OpMov(Scalar(stack, 3), Src::L(0));
   }
   a.OpElse();
   const Scalar step(PushSystemTemp(), 0);
@@ -206,7 +206,7 @@ void DxbcShaderTranslator::ProcessAllocInstruction(const AllocRecord& record, ui
   if (exported) {
     // The elements of the stream before leave the shader here.
     EmitMemoryExport(exported);
-    a.OpMov(Dest::R(system_temp_memexport_enabled_and_eM_written_, "y"), Src::L(0));
+    a.OpMov(Scalar(system_temp_memexport_enabled_and_eM_written_, 1), Src::L(0));
     for (uint32_t i = 0; i < system_temps_memexport_data_.size(); ++i) {
       if (exported >> i & 1) a.OpMov(Dest::R(system_temps_memexport_data_[i]), Src::L(0.0f));
     }

@@ -31,7 +31,7 @@ ControlFlow AddAll(uint32_t amount) {
   return Exec({Add(C(amount))});
 }
 Instruction Export() {
-  return Alu(Vector(V::kMax, Interpolator(0), R(1), R(1)));
+  return Move(Interpolator(0), R(1));
 }
 // The predicate tells whether the lane's number is as high as that, or as the count.
 std::vector<Instruction> TestLane(const Register& least) {
@@ -39,7 +39,7 @@ std::vector<Instruction> TestLane(const Register& least) {
           Alu(Scalar(S::kPredicateGreaterEqual, R(3, "x"), R(2, "x")))};
 }
 
-std::vector<std::string> GetCode(Shader& shader) {
+std::vector<std::string> GetCode(DxbcShader& shader) {
   return VertexShaderRunner(shader, {.interpolator_mask = 1}).code();
 }
 
@@ -198,7 +198,7 @@ TEST(ShaderControlFlow, SharedConditionals) {
        {"if_nz", "if_nz", "if_z"}},
   };
   AssembledShader empty(ShaderType::kVertex, {ExecEnd()});
-  const auto conditions = [](Shader& shader) {
+  const auto conditions = [](DxbcShader& shader) {
     std::vector<std::string> result;
     for (const std::string& line : GetCode(shader)) {
       const size_t start = line.find_first_not_of(' ');

@@ -84,9 +84,9 @@ void EncodeSmallFloat(Assembler& a, const SmallFloat& format, bool is_halved,
            target);
 }
 
-void Case(Assembler& assembler, std::initializer_list<ColorRenderTargetFormat> formats) {
+void Case(Assembler& a, std::initializer_list<ColorRenderTargetFormat> formats) {
   for (const ColorRenderTargetFormat format : formats) {
-    assembler.OpCase(Src::L(GetEdramRTFormatFlags(format)));
+    a.OpCase(Src::L(GetEdramRTFormatFlags(format)));
   }
 }
 

@@ -1,10 +1,10 @@
 #include <orvane/graphics/dxbc/shader_writer.h>
 #include <orvane/graphics/pipeline/shader/value_conversions.h>
 
+#include "../testing/test_translator.h"
 #include "graphics/dxbc/testing/checker.h"
 #include "graphics/dxbc/testing/reader.h"
 #include "graphics/dxbc/testing/runner.h"
-#include "test_translator.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

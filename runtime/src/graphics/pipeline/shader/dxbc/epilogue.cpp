@@ -54,18 +54,13 @@ void DxbcShaderTranslator::CompleteVertexOrDomainShader() {
   const Scalar test(PushSystemTemp(), 0);
 
   // The guest may export the position in several forms; the host wants it before the division.
-  const auto if_flag = [&](SystemFlag flag, When when) {
-    a.OpAnd(test, LoadSystemConstant(SystemConstant::br_flags),
-            Src::L(static_cast<uint32_t>(flag)));
-    a.OpIf(when, test);
-  };
-  if_flag(kWNotReciprocal, When::kZero);
+  BeginIfFlag(kWNotReciprocal, test, When::kZero);
   a.OpDiv(w, Src::L(1.0f), w);
   a.OpEndIf();
-  if_flag(kXYDividedByW, When::kNonZero);
+  BeginIfFlag(kXYDividedByW, test);
   a.OpMul(Dest::R(position, "xy"), Src::R(position), w);
   a.OpEndIf();
-  if_flag(kZDividedByW, When::kNonZero);
+  BeginIfFlag(kZDividedByW, test);
   a.OpMul(Dest::R(position, "z"), Src::R(position), w);
   a.OpEndIf();
 

@@ -104,10 +104,7 @@ DxbcShaderTranslator::TextureFetch::TextureFetch(DxbcShaderTranslator& translato
       axes_ = 0b0111;
       break;
   }
-  if (cvars::draw_resolution_scaled_texture_offsets()) {
-    if (t_.draw_resolution_scale_x_ > 1) scaled_axes_ |= axes_ & 0b0001;
-    if (t_.draw_resolution_scale_y_ > 1) scaled_axes_ |= axes_ & 0b0010;
-  }
+  if (cvars::draw_resolution_scaled_texture_offsets()) scaled_axes_ = axes_ & t_.scaled_axes();
 
   if (fetch.opcode == FetchOpcode::kGetComputedLod) return;
   has_offsets_ = true;
@@ -133,7 +130,7 @@ void DxbcShaderTranslator::TextureFetch::LoadSize(uint32_t axes) {
       break;
     case TextureDimension::k3D:
       a_.OpUBfe(is_3d(), Src::L(2), Src::L(9), LoadFetchConstant(5));
-      a_.OpIEq(is_3d(), is_3d(), Src::L(static_cast<uint32_t>(TextureDimension::k3D)));
+      a_.OpIEq(is_3d(), is_3d(), Src::L(TextureDimension::k3D));
       a_.OpIf(When::kNonZero, is_3d());
       a_.OpUBfe(size, Src::L(11, 11, 10), Src::L(0, 11, 22), packed);
       a_.OpElse();

@@ -1,6 +1,6 @@
 #include "../testing/guest_shader_runner.h"
 #include "../testing/microcode_assembler.h"
-#include "test_translator.h"
+#include "../testing/test_translator.h"
 
 #include <orvane/core/cvar.h>
 #include <orvane/graphics/pipeline/shader/value_conversions.h>
@@ -60,15 +60,7 @@ Value ToFloats(const std::array<uint32_t, 4>& bits) {
 }
 
 constexpr GuestShaderRunner::Options kForms[] = {
-    {.bindless = true, .edram_rov = false},
-    {.vendor_id = GuestShaderRunner::kVendorWithoutSwitch, .bindless = false, .edram_rov = false}};
-
-Instruction Move(const Register& destination, const Register& source) {
-  return Alu(Vector(V::kMax, destination, source, source));
-}
-
-// The host's side of the bindings: a heap that begins with other things.
-constexpr uint32_t kHeapStart = 1000;
+    {.bindless = true}, {.vendor_id = GuestShaderRunner::kVendorWithoutSwitch, .bindless = false}};
 
 void BindTexture(GuestShaderRunner& runner, const GuestTexture& texture,
                  TextureDimension dimension) {
@@ -77,20 +69,6 @@ void BindTexture(GuestShaderRunner& runner, const GuestTexture& texture,
   for (uint32_t i = 0; i < 4; ++i) signs |= texture.signs[i] << 2 * i;
   runner.system.br_texture_swizzled_signs[kFetchConstant / 16][kFetchConstant / 4 % 4] =
       signs << kFetchConstant % 4 * 8;
-  std::vector<uint32_t>& descriptors = runner.host().constants[4];
-  descriptors.resize(16);
-  for (uint32_t i = 0; i < descriptors.size(); ++i) descriptors[i] = kHeapStart + i;
-}
-
-HostTextureBinding FindView(const DxbcShader& shader, const TextureRead& read) {
-  const auto& views = shader.host_texture_bindings();
-  const auto view = read.texture < kHeapStart
-                        ? views.begin() + read.texture - 1
-                        : std::ranges::find(views, read.texture - kHeapStart,
-                                            &HostTextureBinding::bindless_descriptor_index);
-  if (view >= views.begin() && view < views.end()) return *view;
-  ADD_FAILURE() << "There is no view " << read.texture;
-  return {};
 }
 
 // Fetches from c0 with the level in c1 and gradients in c2 and c3. Texels are where they were read:
@@ -116,7 +94,7 @@ class Fetch {
     reads.clear();
     runner_.host().textures = [&](const TextureRead& read) {
       reads.push_back(read);
-      const HostTextureBinding view = FindView(shader_, read);
+      const HostTextureBinding view = runner_.FindView(read);
       EXPECT_EQ(view.fetch_constant, kFetchConstant);
       EXPECT_EQ(view.dimension, dimension_ == TextureDimension::kCube ? TextureDimension::kCube
                                 : texture.is_3d                       ? TextureDimension::k3D
@@ -563,18 +541,16 @@ TEST(TextureFetch, PixelShaders) {
                                                     R(0, "xyz"), kFetchConstant, test.options),
                                        Move(Color(1), R(1))})});
       PixelShaderRunner runner(shader, {.interpolator_mask = 1}, form);
-      runner.system.br_color_exp_bias.fill(1.0f);
       BindTexture(runner, test.texture, test.options.dimension);
       for (uint32_t lane = 0; lane < 4; ++lane) {
         const float x = static_cast<float>(lane % 2), y = static_cast<float>(lane / 2);
         const float coordinates[] = {0.25f * x + 0.5f * y, x + 2 * y};
         for (uint32_t i = 0; i < 2; ++i) {
-          runner.host().Input(dxbc::OperandType::kInput, 0, i, lane) =
-              std::bit_cast<uint32_t>(coordinates[i]);
+          runner.SetInput(lane, 0, i, coordinates[i]);
         }
       }
       runner.host().textures = [&](const TextureRead& read) {
-        Value texel = {4, FindView(shader, read).is_signed ? -5.0f : 5.0f};
+        Value texel = {4, runner.FindView(read).is_signed ? -5.0f : 5.0f};
         if (test.opcode == FetchOpcode::kTextureFetch) {
           EXPECT_EQ(read.kind, TextureRead::Kind::kSampleGradient);
           const Value x = ToFloats(read.x_gradient), y = ToFloats(read.y_gradient);

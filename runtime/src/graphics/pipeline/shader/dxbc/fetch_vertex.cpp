@@ -92,10 +92,7 @@ void DxbcShaderTranslator::ProcessVertexFetchInstruction(const VertexFetchRecord
     a.OpIAdd(moved, address, Src::L(first_word * 4));
     address = moved;
   }
-  const Scalar is_writable(system_temp_result_, 0);
-  a.OpAnd(is_writable, LoadSystemConstant(SystemConstant::br_flags),
-          Src::L(static_cast<uint32_t>(kSharedMemoryIsUav)));
-  a.OpIf(When::kZero, is_writable);
+  BeginIfFlag(kSharedMemoryIsUav, {system_temp_result_, 0}, When::kZero);
   LoadVertexWords(needed_words, address, Src::T(AssignSrv(srv_index_shared_memory_), 0));
   a.OpElse();
   LoadVertexWords(needed_words, address, Src::U(AssignUav(uav_index_shared_memory_), 0));
@@ -146,7 +143,7 @@ void DxbcShaderTranslator::LoadVertexWords(uint32_t needed_words, Src address, c
   while (needed_words) {
     const auto first = static_cast<uint32_t>(std::countr_zero(needed_words));
     const auto count = static_cast<uint32_t>(std::countr_one(needed_words >> first));
-    const uint32_t words = ((1u << count) - 1) << first;
+    const uint32_t words = dxbc::LowComponents(count) << first;
     needed_words &= ~words;
     if (first != current) {
       const Scalar moved(system_temp_result_, 3);
@@ -159,7 +156,7 @@ void DxbcShaderTranslator::LoadVertexWords(uint32_t needed_words, Src address, c
       a.OpLdRaw(Dest::R(system_temp_result_, words), address, memory);
     } else {
       const uint32_t temp = PushSystemTemp();
-      a.OpLdRaw(Dest::R(temp, (1u << count) - 1), address, memory);
+      a.OpLdRaw(Dest::R(temp, dxbc::LowComponents(count)), address, memory);
       a.OpMov(Dest::R(system_temp_result_, words),
               Src::R(temp, ::dxbc::kIdentitySwizzle << 2 * first & 0xFF));
       PopSystemTemp();
@@ -170,7 +167,7 @@ void DxbcShaderTranslator::LoadVertexWords(uint32_t needed_words, Src address, c
 void DxbcShaderTranslator::UnpackVertex(const VertexFetchRecord& record, uint32_t used_components) {
   dxbc::Assembler& a = code_assembler_;
   const VertexLayout layout = GetLayout(record.format);
-  const uint32_t components = used_components & ((1u << layout.component_count) - 1);
+  const uint32_t components = used_components & dxbc::LowComponents(layout.component_count);
   const Dest result = Dest::R(system_temp_result_, components);
   const Src value = Src::R(system_temp_result_);
   const bool is_signed = record.is_signed && !layout.is_float;
@@ -225,13 +222,13 @@ Src DxbcShaderTranslator::LoadFetchConstant(uint32_t word) {
       .Select(word % 4);
 }
 
-void DxbcShaderTranslator::SwapBytes(Scalar mode, std::span<const uint32_t> temps,
+void DxbcShaderTranslator::SwapBytes(const Src& mode, std::span<const uint32_t> temps,
                                      uint32_t components, uint32_t scratch_temp) {
   dxbc::Assembler& a = code_assembler_;
   const auto begin_cases = [&](ByteSwapMode first, ByteSwapMode second) {
     a.OpSwitch(mode);
-    a.OpCase(Src::L(static_cast<uint32_t>(first)));
-    a.OpCase(Src::L(static_cast<uint32_t>(second)));
+    a.OpCase(Src::L(first));
+    a.OpCase(Src::L(second));
   };
   const auto end_cases = [&] {
     a.OpBreak();

@@ -112,11 +112,6 @@ class VertexFetchTest : public ::testing::Test {
       registers_, {reinterpret_cast<const uint8_t*>(memory_.data()), memory_.size() * 4}, nullptr};
 };
 
-int64_t GetOrder(float value) {
-  const auto bits = std::bit_cast<int32_t>(value);
-  return bits < 0 ? -int64_t{bits & 0x7FFFFFFF} - 1 : bits;
-}
-
 // Every format in every byte order, with all else left to chance, against the interpreter.
 TEST_F(VertexFetchTest, Formats) {
   constexpr uint32_t kFetchCount = 15;
@@ -139,11 +134,11 @@ TEST_F(VertexFetchTest, Formats) {
                     : VertexFetch(R(i + 1, RandomDestination()), source, 40 + Below(4), options));
       }
       for (uint32_t i = 0; i < kFetchCount; ++i) {
-        block.push_back(Alu(Vector(V::kMax, Interpolator(i), R(i + 1), R(i + 1))));
+        block.push_back(Move(Interpolator(i), R(i + 1)));
       }
       const std::vector<uint32_t> words =
           Program({Exec(block), Alloc(AllocKind::kPosition),
-                   ExecEnd({Alu(Vector(V::kMax, Position(), R(1), R(1)))})});
+                   ExecEnd({Move(Position(), R(1))})});
       AssembledShader shader(ShaderType::kVertex, words);
       VertexShaderRunner runner(
           shader, {.interpolator_mask = 0xFFFF, .register_count = kFetchCount + 1},
@@ -182,7 +177,7 @@ TEST_F(VertexFetchTest, Formats) {
           const auto value = is_position ? runner.Position(lane) : runner.Interpolator(i, lane);
           for (uint32_t j = 0; j < 4; ++j) {
             const float expected = exports_.values[is_position ? 62 : i].components[j];
-            ASSERT_LE(std::abs(GetOrder(value[j]) - GetOrder(expected)), 2)
+            ASSERT_LE(GetDistance(value[j], expected), 2)
                 << shader.ucode_disassembly() << "interpolator " << i << " component " << j
                 << " lane " << lane << ": " << value[j] << " instead of " << expected;
           }

@@ -1,5 +1,4 @@
 // What surrounds the guest's program: where its registers begin and where its results go.
-#include "../analyzed_shader.h"
 #include "../testing/guest_shader_runner.h"
 #include "../testing/microcode_assembler.h"
 #include "graphics/dxbc/testing/checker.h"
@@ -27,11 +26,6 @@ using Vector = GuestShaderRunner::Vector;
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
-// Passes a register on unchanged.
-Instruction Copy(const Register& destination, const Register& source) {
-  return Alu(ucode::Vector(AluVectorOpcode::kMax, destination, source, source));
-}
-
 TEST(ShaderFrame, EmptyVertexShader) {
   for (const uint32_t vendor : {0u, GuestShaderRunner::kVendorWithoutSwitch}) {
     AssembledShader shader(ShaderType::kVertex, {ExecEnd()});
@@ -54,8 +48,8 @@ TEST(ShaderFrame, TransformingVertexShader) {
              Alu(ucode::Vector(V::kDot4, ucode::Position("__z"), R(1), C(2))),
              Alu(ucode::Vector(V::kDot4, ucode::Position("___w"), R(1), C(3)))}),
        Alloc(AllocKind::kInterpolators, 1),
-       ExecEnd({Copy(Interpolator(4, "xyz1"), R(1)), Copy(Interpolator(9, "x01w"), R(1)),
-                Copy(Interpolator(10), R(1))})});
+       ExecEnd({Move(Interpolator(4, "xyz1"), R(1)), Move(Interpolator(9, "x01w"), R(1)),
+                Move(Interpolator(10), R(1))})});
   // The pixel shader has no use for the last one.
   VertexShaderRunner runner(shader, {.interpolator_mask = 1 << 4 | 1 << 9});
   runner.floats[8] = {1, 2, 3, 0};
@@ -101,8 +95,8 @@ TEST(ShaderFrame, VertexIndex) {
   // Also where the guest's registers are an array.
   for (const bool is_array : {false, true}) {
     AssembledShader shader(ShaderType::kVertex,
-                           {ExecEnd({Copy(Interpolator(0), R(0)), Copy(Interpolator(1), R(1)),
-                                     Copy(Interpolator(2), is_array ? R(1).aL() : R(1))})});
+                           {ExecEnd({Move(Interpolator(0), R(0)), Move(Interpolator(1), R(1)),
+                                     Move(Interpolator(2), is_array ? R(1).aL() : R(1))})});
     VertexShaderRunner runner(shader, {.interpolator_mask = 0b111, .register_count = 2});
     for (const auto& test : kCases) {
       SCOPED_TRACE(test.line);
@@ -130,7 +124,7 @@ TEST(ShaderFrame, Position) {
       {__LINE__, kXYDividedByW | kZDividedByW, {1, 2, 3, 4}, {0.25f, 0.5f, 0.75f, 0.25f}},
   };
   AssembledShader shader(ShaderType::kVertex,
-                         {Alloc(AllocKind::kPosition), ExecEnd({Copy(ucode::Position(), C(7))})});
+                         {Alloc(AllocKind::kPosition), ExecEnd({Move(ucode::Position(), C(7))})});
   VertexShaderRunner runner(shader, {.user_clip_plane_count = 5, .user_clip_plane_cull = 1});
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
@@ -153,7 +147,7 @@ TEST(ShaderFrame, Position) {
 }
 
 TEST(ShaderFrame, PointSizeAndVertexKill) {
-  AssembledShader shader(ShaderType::kVertex, {ExecEnd({Copy(PointOutputs("xyz"), C(0))})});
+  AssembledShader shader(ShaderType::kVertex, {ExecEnd({Move(PointOutputs("xyz"), C(0))})});
   VertexShaderRunner nan(shader, {.output_point_size = 1});
   VertexShaderRunner cull(shader, {.user_clip_plane_count = 6, .output_vertex_kill_as_cull = 1});
   nan.system.br_point_vertex_diameter_min = cull.system.br_point_vertex_diameter_min = 2.0f;
@@ -218,7 +212,7 @@ TEST(ShaderFrame, DomainShaders) {
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
     AssembledShader shader(ShaderType::kVertex,
-                           {ExecEnd({Copy(Interpolator(0), R(0)), Copy(Interpolator(1), R(1))})});
+                           {ExecEnd({Move(Interpolator(0), R(0)), Move(Interpolator(1), R(1))})});
     VertexShaderRunner runner(
         shader,
         {.interpolator_mask = 0b11, .host_vertex_shader_type = static_cast<uint64_t>(test.type)});
@@ -236,97 +230,27 @@ TEST(ShaderFrame, DomainShaders) {
   }
 }
 
-// Ends the shader with what the prologue left in its registers: r0 to r2 in the first colors, and
-// whether it may export memory in the last one.
-class PrologueTranslator : public DxbcShaderTranslator {
- public:
-  using DxbcShaderTranslator::DxbcShaderTranslator;
-
- protected:
-  std::vector<uint8_t> CompleteTranslation() override {
-    dxbc::Assembler& a = code_assembler_;
-    a.OpBreak();
-    a.OpEndSwitch();
-    a.OpBreak();
-    a.OpEndLoop();
-    for (uint32_t i = 0; i < register_count(); ++i) {
-      a.OpMov(dxbc::Dest::O(i),
-              usage().register_dynamic_addressing ? dxbc::Src::X(0, i) : dxbc::Src::R(i));
-    }
-    if (usage().export_data_written) {
-      a.OpMov(dxbc::Dest::O(3), dxbc::Src::R(system_temp_memexport_enabled_and_eM_written_, "x"));
-    }
-    a.OpRet();
-    return WriteContainer();
-  }
-};
-
-class PixelPrologue {
- public:
-  PixelPrologue(PixelShaderModification modification, ShaderUsage usage, uint32_t scale = 1)
-      : shader_(ShaderType::kPixel, Complete(std::move(usage))),
-        host_(Translate(modification, scale)) {}
-
-  // Pixel position with its center, in x and y.
-  void SetPosition(uint32_t lane, float x, float y) {
-    SetInput(position_, 0, lane, x);
-    SetInput(position_, 1, lane, y);
-  }
-  void SetInput(uint32_t input, uint32_t component, uint32_t lane, float value) {
-    host_.Input(OperandType::kInput, input, component, lane) = std::bit_cast<uint32_t>(value);
-  }
-  dxbc::ShaderRunner& host() { return host_; }
-  uint32_t position() const { return position_; }
-
-  void Run(uint32_t flags) {
-    host_.constants[0].assign(sizeof(SystemConstants) / 4, 0);
-    host_.constants[0][0] = flags;
-    host_.Run();
-  }
-  std::array<uint32_t, 4> Bits(uint32_t color, uint32_t lane) const {
-    std::array<uint32_t, 4> bits;
-    for (uint32_t i = 0; i < 4; ++i) bits[i] = host_.Output(OperandType::kOutput, color, i, lane);
-    return bits;
-  }
-  Vector Value(uint32_t color, uint32_t lane) const {
-    return std::bit_cast<Vector>(Bits(color, lane));
-  }
-
- private:
-  static ShaderUsage Complete(ShaderUsage usage) {
-    usage.color_targets_written = 0b1111;
-    return usage;
-  }
-  std::vector<uint8_t> Translate(PixelShaderModification modification, uint32_t scale) {
-    position_ =
-        modification.interpolator_count() + static_cast<uint32_t>(modification.param_gen_point);
-    PrologueTranslator translator(0, true, false, false, true, scale, scale);
-    Shader::Translation& translation = *shader_.GetOrCreateTranslation(modification.bits());
-    EXPECT_TRUE(translator.TranslateAnalyzedShader(translation));
-    EXPECT_THAT(dxbc::CheckContainer(translation.translated_binary()), IsEmpty());
-    return translation.translated_binary();
-  }
-
-  AnalyzedShader shader_;
-  uint32_t position_ = 0;
-  dxbc::ShaderRunner host_;
-};
+// Pixel shaders whose first colors are what their registers begin with.
+AssembledShader CopyRegisters(uint32_t count, bool is_array) {
+  std::vector<Instruction> block;
+  for (uint32_t i = 0; i < count; ++i) block.push_back(Move(Color(i), is_array ? R(i).aL() : R(i)));
+  return {ShaderType::kPixel, Program({ExecEnd(block)})};
+}
 
 TEST(ShaderFrame, Interpolators) {
   for (const bool is_array : {false, true}) {
     // The vertex shader passes on 0, 2 and 5, of which this one has no register for the last.
-    PixelPrologue prologue(
-        {.interpolator_mask = 0b100101, .register_count = 3},
-        {.register_static_address_bound = 3, .register_dynamic_addressing = is_array});
+    AssembledShader shader = CopyRegisters(3, is_array);
+    PixelShaderRunner runner(shader, {.interpolator_mask = 0b100101, .register_count = 3});
     for (uint32_t input = 0; input < 2; ++input) {
       for (uint32_t i = 0; i < 4; ++i) {
-        prologue.SetInput(input, i, 7, static_cast<float>(10 * input + i));
+        runner.SetInput(7, input, i, static_cast<float>(10 * input + i));
       }
     }
-    prologue.Run(0);
-    EXPECT_THAT(prologue.Value(0, 7), ElementsAre(0, 1, 2, 3));
-    EXPECT_THAT(prologue.Value(1, 7), ElementsAre(0, 0, 0, 0));
-    EXPECT_THAT(prologue.Value(2, 7), ElementsAre(10, 11, 12, 13));
+    runner.Run();
+    EXPECT_THAT(runner.Output(0, 7), ElementsAre(0, 1, 2, 3));
+    EXPECT_THAT(runner.Output(1, 7), ElementsAre(0, 0, 0, 0));
+    EXPECT_THAT(runner.Output(2, 7), ElementsAre(10, 11, 12, 13));
   }
 }
 
@@ -346,72 +270,93 @@ TEST(ShaderFrame, PixelParameters) {
       {__LINE__, false, 0, false, 2, {20, 3.5f, 0, 0}},
       {__LINE__, true, 0, false, 1, {40, -7, 0.25f, 1}},
   };
+  // By their bits: the sign of a zero says something too.
+  using Bits = std::array<uint32_t, 4>;
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
     for (const bool is_array : {false, true}) {
-      PixelPrologue prologue(
-          {.interpolator_mask = 0b1,
-           .param_gen_enable = 1,
-           .param_gen_interpolator = 1,
-           .param_gen_point = test.is_point,
-           .register_count = 3},
-          {.register_static_address_bound = 3, .register_dynamic_addressing = is_array},
-          test.scale);
-      prologue.SetPosition(4, 40.5f, 7.5f);
-      prologue.host().Input(OperandType::kInput, prologue.position() + 1, 0, 4) =
-          test.is_front ? 0xFFFFFFFF : 0;
+      AssembledShader shader = CopyRegisters(3, is_array);
+      PixelShaderRunner runner(shader,
+                               {.interpolator_mask = 0b1,
+                                .param_gen_enable = 1,
+                                .param_gen_interpolator = 1,
+                                .param_gen_point = test.is_point,
+                                .register_count = 3},
+                               {.scale = test.scale});
+      runner.SetPosition(4, 40, 7);
+      runner.SetFace(4, test.is_front);
       if (test.is_point) {
-        prologue.SetInput(1, 0, 4, 0.25f);
-        prologue.SetInput(1, 1, 4, 1.5f);
+        runner.SetInput(4, 1, 0, 0.25f);
+        runner.SetInput(4, 1, 1, 1.5f);
       }
-      prologue.Run(test.flags);
-      // By their bits: the sign of a zero says something too.
-      EXPECT_EQ(prologue.Bits(1, 4), (std::bit_cast<std::array<uint32_t, 4>>(test.expected)));
+      runner.system.br_flags |= test.flags;
+      runner.Run();
+      EXPECT_EQ(std::bit_cast<Bits>(runner.Output(1, 4)), std::bit_cast<Bits>(test.expected));
     }
   }
 
   // A back face at the left edge.
-  PixelPrologue edge({.param_gen_enable = 1}, {.register_static_address_bound = 1});
-  edge.SetPosition(0, 0.5f, 0.5f);
-  edge.Run(kPrimitivePolygonal);
-  EXPECT_EQ(edge.Bits(0, 0)[0], 0x80000000);
+  AssembledShader one_register = CopyRegisters(1, false);
+  PixelShaderRunner edge(one_register, {.param_gen_enable = 1});
+  edge.SetPosition(0, 0, 0);
+  edge.system.br_flags |= kPrimitivePolygonal;
+  edge.Run();
+  EXPECT_TRUE(std::signbit(edge.Output(0, 0)[0]));
 
   // Without a register for them there are none.
-  PixelPrologue beyond({.param_gen_enable = 1, .param_gen_interpolator = 3},
-                       {.register_static_address_bound = 3});
-  beyond.Run(0);
-  EXPECT_THAT(beyond.Value(2, 0), ElementsAre(0, 0, 0, 0));
+  AssembledShader three_registers = CopyRegisters(3, false);
+  PixelShaderRunner beyond(three_registers, {.param_gen_enable = 1, .param_gen_interpolator = 3});
+  beyond.SetPosition(0, 40, 7);
+  beyond.Run();
+  EXPECT_THAT(beyond.Output(2, 0), ElementsAre(0, 0, 0, 0));
 }
 
+// Each guest pixel exports once, however many host pixels or samples it has.
 TEST(ShaderFrame, MemoryExportPerGuestPixel) {
-  const ShaderUsage usage = {.register_static_address_bound = 1, .export_data_written = 0b1};
-  PixelPrologue plain({}, usage);
-  plain.Run(kSharedMemoryIsUav);
-  EXPECT_EQ(plain.Bits(3, 0)[0], 0xFFFFFFFF);
-  plain.Run(0);
-  EXPECT_EQ(plain.Bits(3, 0)[0], 0u);
+  // Every lane's element is the one that the interpolator tells.
+  constexpr float kWritten = 5;
+  AssembledShader shader(
+      ShaderType::kPixel,
+      {Alloc(AllocKind::kMemExport),
+       ExecEnd({Alu(ucode::Vector(AluVectorOpcode::kMad, ExportAddress(), R(0, "x"), C(1), C(0))),
+                Move(ExportData(0), C(2))})});
+  const auto run = [&](PixelShaderRunner& runner) {
+    constexpr uint32_t kMarker = 0x96u << 23, kFormat32Float = 36 << 8;
+    runner.floats[0] = std::bit_cast<Vector>(std::array<uint32_t, 4>{
+        1u << 30, kMarker, kMarker | kFormat32Float, kMarker | runner.kLaneCount});
+    runner.floats[1] = {0, 1};
+    runner.floats[2] = {kWritten};
+    for (uint32_t lane = 0; lane < runner.kLaneCount; ++lane) {
+      runner.SetInput(lane, 0, 0, static_cast<float>(lane));
+    }
+    std::vector<uint32_t>& words = runner.host().views[0].words;
+    words.assign(runner.kLaneCount, 0);
+    runner.system.br_flags |= kSharedMemoryIsUav;
+    runner.Run();
+    uint32_t lanes = 0;
+    for (uint32_t lane = 0; lane < runner.kLaneCount; ++lane) {
+      lanes |= uint32_t{words[lane] == std::bit_cast<uint32_t>(kWritten)} << lane;
+    }
+    return lanes;
+  };
+  const PixelShaderModification modification = {.interpolator_mask = 1};
+  PixelShaderRunner plain(shader, modification);
+  EXPECT_EQ(run(plain), 0xFFFFu);
 
   // Of nine host pixels the one in the middle.
-  PixelPrologue scaled({}, usage, 3);
+  PixelShaderRunner scaled(shader, modification, {.scale = 3});
   for (uint32_t lane = 0; lane < 9; ++lane) {
-    scaled.SetPosition(lane, 30.5f + static_cast<float>(lane % 3),
-                       60.5f + static_cast<float>(lane / 3));
+    scaled.SetPosition(lane, 30 + lane % 3, 60 + lane / 3);
   }
-  scaled.Run(kSharedMemoryIsUav);
-  for (uint32_t lane = 0; lane < 9; ++lane) {
-    EXPECT_EQ(scaled.Bits(3, lane)[0], lane == 4 ? 0xFFFFFFFF : 0) << lane;
-  }
+  EXPECT_EQ(run(scaled) & 0x1FF, 1u << 4);
 
   // The first of the covered samples.
-  PixelPrologue samples({.depth_stencil_mode = 2}, usage);
+  PixelShaderRunner samples(shader, {.interpolator_mask = 1, .depth_stencil_mode = 2});
   for (uint32_t lane = 0; lane < 4; ++lane) {
     samples.host().Input(OperandType::kInputCoverageMask, 0, 0, lane) = 0b1100;
-    samples.host().Input(OperandType::kInput, samples.position() + 1, 1, lane) = lane;
+    samples.host().Input(OperandType::kInput, samples.position_input() + 1, 1, lane) = lane;
   }
-  samples.Run(kSharedMemoryIsUav);
-  for (uint32_t lane = 0; lane < 4; ++lane) {
-    EXPECT_EQ(samples.Bits(3, lane)[0], lane == 2 ? 0xFFFFFFFF : 0) << lane;
-  }
+  EXPECT_EQ(run(samples) & 0b1111, 1u << 2);
 }
 
 }  // namespace

@@ -32,8 +32,7 @@ enum class StencilOp : uint32_t {
 
 void DxbcShaderTranslator::EmitPsiDepthTo24Bit(Scalar target, Scalar source, Scalar temp) {
   dxbc::Assembler& a = code_assembler_;
-  a.OpAnd(temp, LoadSystemConstant(SystemConstant::br_flags), Src::L(kDepthFloat24));
-  a.OpIf(When::kNonZero, temp);
+  BeginIfFlag(kDepthFloat24, temp);
   PreClampedDepthTo20e4(a, target, source, temp, true, false);
   a.OpElse();
   a.OpMul(target, source, Src::L(16777215.0f));
@@ -51,8 +50,7 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
   const uint32_t temp = PushSystemTemp(), test = PushSystemTemp();
   const Scalar old_word(test, 0), result(test, 1), relation(test, 2), other_relation(test, 3);
 
-  a.OpAnd(Scalar(temp, 0), flags, Src::L(kRovDepthStencil));
-  a.OpIf(When::kNonZero, Scalar(temp, 0));
+  BeginIfFlag(kRovDepthStencil, {temp, 0});
 
   // Of the whole pixel: its depth, and how that changes across the screen.
   const Scalar shader_depth(depths, 0);
@@ -114,8 +112,7 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
     a.OpEndIf();
     a.OpBfi(word, Src::L(24), Src::L(8), word, old_word);
 
-    a.OpAnd(result, flags, Src::L(kRovStencilTest));
-    a.OpIf(When::kNonZero, result);
+    BeginIfFlag(kRovStencilTest, result);
     EmitPsiStencilTest(sample, word, test);
     a.OpEndIf();
 
@@ -135,8 +132,7 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
       a.OpBfi(coverage, Src::L(1), Src::L(4 + sample), is_changed, coverage);
     } else {
       a.OpIf(When::kNonZero, is_changed);
-      a.OpAnd(is_changed, flags, Src::L(kRovDepthStencilEarlyWrite));
-      a.OpIf(When::kNonZero, is_changed);
+      BeginIfFlag(kRovDepthStencilEarlyWrite, is_changed);
       StoreEdramWord(address, word);
       a.OpElse();
       a.OpOr(coverage, coverage, Src::L(16u << sample));

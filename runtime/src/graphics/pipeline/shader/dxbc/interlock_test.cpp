@@ -42,9 +42,6 @@ constexpr uint32_t kControls = 4;
 constexpr uint32_t kInterpolatorCount = 5;
 
 std::vector<uint32_t> Assemble(const GuestProgram& program) {
-  const auto copy = [](const Register& destination, const Register& source) {
-    return Alu(Vector(V::kMax, destination, source, source));
-  };
   std::vector<Instruction> block;
   if (program.kills) {
     block.push_back(Alu(Vector(V::kKillGreater, R(5, "x"), R(kControls, "y"), R(5))));
@@ -53,11 +50,11 @@ std::vector<uint32_t> Assemble(const GuestProgram& program) {
   const uint32_t last = program.is_conditional ? std::bit_width(program.colors) - 1 : 4;
   for (uint32_t i = 0; i < 4; ++i) {
     if (!(program.colors >> i & 1)) continue;
-    const Instruction write = copy(Color(i), R(i));
+    const Instruction write = Move(Color(i), R(i));
     block.push_back(i == last ? write.IfPredicate(true) : write);
   }
-  if (program.writes_depth) block.push_back(copy(Depth(), R(kControls, "x")));
-  if (program.exports_memory) block.push_back(copy(ExportData(0), R(0)));
+  if (program.writes_depth) block.push_back(Move(Depth(), R(kControls, "x")));
+  if (program.exports_memory) block.push_back(Move(ExportData(0), R(0)));
   return Program({Alloc(AllocKind::kInterpolators), ExecEnd(block)});
 }
 

@@ -96,8 +96,8 @@ void Pack(dxbc::Assembler& a, std::span<const uint32_t> elements,
   for (uint32_t i = 1; i < 4; offset += widths[i++]) {
     if (!widths[i]) continue;
     for (const uint32_t element : elements) {
-      a.OpBfi(Dest::R(element, "x"), Src::L(widths[i]), Src::L(offset), Scalar(element, i),
-              Scalar(element, 0));
+      const Scalar packed(element, 0);
+      a.OpBfi(packed, Src::L(widths[i]), Src::L(offset), Scalar(element, i), packed);
     }
   }
 }
@@ -115,17 +115,19 @@ void DxbcShaderTranslator::EmitMemoryExport(uint8_t export_data) {
 
   dxbc::Assembler& a = code_assembler_;
   const Src stream = Src::R(system_temp_memexport_address_);
-  const Src written = Src::R(system_temp_memexport_enabled_and_eM_written_, "y");
-  a.OpIf(When::kNonZero, Src::R(system_temp_memexport_enabled_and_eM_written_, "x"));
+  const Scalar is_enabled(system_temp_memexport_enabled_and_eM_written_, 0);
+  const Scalar written = is_enabled.Next();
+  a.OpIf(When::kNonZero, is_enabled);
   const uint32_t test = PushSystemTemp();
+  const Scalar is_set(test, 0);
   a.OpUShr(Dest::R(test), stream, Src::L(30, 23, 23, 23));
   a.OpIEq(Dest::R(test), Src::R(test), Src::L(0b01u, kStreamMarker, kStreamMarker, kStreamMarker));
   a.OpAnd(Dest::R(test, "xy"), Src::R(test), Src::R(test, "zwww"));
-  a.OpAnd(Dest::R(test, "x"), Src::R(test), Src::R(test, "y"));
-  a.OpIf(When::kNonZero, Src::R(test, "x"));
+  a.OpAnd(is_set, is_set, is_set.Next());
+  a.OpIf(When::kNonZero, is_set);
 
-  a.OpIBfe(Dest::R(test, "x"), Src::L(1), Src::L(19), stream.z());
-  a.OpIf(When::kNonZero, Src::R(test, "x"));
+  a.OpIBfe(is_set, Src::L(1), Src::L(19), stream.z());
+  a.OpIf(When::kNonZero, is_set);
   for (const uint32_t element : elements) {
     a.OpMov(Dest::R(element, "xz"), Src::R(element, "zzxx"));
   }
@@ -135,7 +137,8 @@ void DxbcShaderTranslator::EmitMemoryExport(uint8_t export_data) {
   const uint32_t state = PushSystemTemp();
   const Scalar size_log2(state, 0), index(state, 1), end(state, 2), start(state, 3);
   a.OpUBfe(Dest::R(state, "xyz"), Src::L(6, 1, 1), Src::L(8, 16, 17), stream.z());
-  ConvertMemoryExport(elements, Src::R(state, "y"), Src::R(state, "z"), size_log2);
+  const Scalar is_signed = index, is_integer = end;
+  ConvertMemoryExport(elements, is_signed, is_integer, size_log2);
   a.OpUBfe(index, Src::L(3), Src::L(0), stream.z());
   SwapMemoryExport(elements, index, end);
 
@@ -195,7 +198,7 @@ void DxbcShaderTranslator::EmitMemoryExport(uint8_t export_data) {
       });
       PopSystemTemp();
     } else {
-      const uint32_t words = (1u << (1u << (size - 2))) - 1;
+      const uint32_t words = dxbc::LowComponents(1u << (size - 2));
       for_each_stored([&](uint32_t element, Scalar address) {
         a.OpStoreRaw(memory(words), address, Src::R(element));
       });
@@ -308,11 +311,11 @@ void DxbcShaderTranslator::SwapMemoryExport(std::span<const uint32_t> elements, 
   dxbc::Assembler& a = code_assembler_;
   // Bytes change their order in longer units by whole words first, then in each word.
   const auto swap_words = [&](ByteSwapMode longer, Swizzle words) {
-    a.OpIEq(scratch, mode, Src::L(static_cast<uint32_t>(longer)));
+    a.OpIEq(scratch, mode, Src::L(longer));
     for (const uint32_t element : elements) {
       a.OpMovC(Dest::R(element), scratch, Src::R(element, words), Src::R(element));
     }
-    a.OpMovC(mode, scratch, Src::L(static_cast<uint32_t>(ByteSwapMode::kSwapBytesIn32)), mode);
+    a.OpMovC(mode, scratch, Src::L(ByteSwapMode::kSwapBytesIn32), mode);
   };
   swap_words(ByteSwapMode::kSwapBytesIn64, "yxwz");
   swap_words(ByteSwapMode::kSwapBytesIn128, "wzyx");
@@ -329,7 +332,7 @@ void DxbcShaderTranslator::KillPixel(When when, const Src& condition, uint8_t ex
   EmitMemoryExport(exported);
   a.OpDiscard(When::kNonZero, Src::L(0xFFFFFFFF));
   // Its samples are covered no longer.
-  if (edram_rov_used_) a.OpMov(Dest::R(system_temp_rov_params_, "x"), Src::L(0));
+  if (edram_rov_used_) a.OpMov(Scalar(system_temp_rov_params_, 0), Src::L(0));
   a.OpEndIf();
 }
 

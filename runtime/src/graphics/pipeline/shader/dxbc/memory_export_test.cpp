@@ -145,10 +145,6 @@ constexpr uint32_t kElementCount = 5;
 constexpr uint32_t kStream = 0, kStep = 1, kOtherStream = 2, kOtherStep = 3, kHalfOfLanes = 4;
 constexpr uint32_t kData = 64, kOtherData = kData + kElementCount * kLaneCount;
 
-Instruction Move(const Register& destination, const Register& source) {
-  return Alu(Vector(V::kMax, destination, source, source));
-}
-
 std::vector<uint32_t> MakeProgram() {
   const auto data = [](uint32_t element) { return C(kData + element * kLaneCount).a0(); };
   return Program(

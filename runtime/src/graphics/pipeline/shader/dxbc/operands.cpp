@@ -97,8 +97,7 @@ void DxbcShaderTranslator::StoreResult(const ResultRecord& result, const Src& va
       // The pixel shader does not read the others.
       const uint32_t mask = vertex_modification().interpolator_mask;
       if (!(mask >> result.index & 1)) return;
-      const uint32_t before = mask & ((1u << result.index) - 1);
-      dest = Dest::O(out_reg_vs_interpolators_ + static_cast<uint32_t>(std::popcount(before)));
+      dest = Dest::O(out_reg_vs_interpolators_ + GetInterpolatorRegister(mask, result.index));
       break;
     }
     case ResultTarget::kPosition:

@@ -192,16 +192,13 @@ void DxbcShaderTranslator::EmitColorTargetWrites() {
   if (!usage().color_targets_written) return;
   dxbc::Assembler& a = code_assembler_;
   const uint32_t temp = PushSystemTemp();
-  const Scalar test(temp, 0);
   for (uint32_t i = 0; i < 4; ++i) {
     if (!(usage().color_targets_written >> i & 1)) continue;
     const uint32_t color = system_temps_color_[i];
     a.OpMul(Dest::R(color), Src::R(color),
             LoadSystemConstant(SystemConstant::br_color_exp_bias).Select(i));
     if (gamma_render_target_as_srgb_) {
-      a.OpAnd(test, LoadSystemConstant(SystemConstant::br_flags),
-              Src::L(kConvertColor0ToGamma << i));
-      a.OpIf(When::kNonZero, test);
+      BeginIfFlag(kConvertColor0ToGamma << i, {temp, 0});
       a.OpMov(Dest::R(color, "xyz"), Src::R(color), Saturate::kYes);
       for (uint32_t j = 0; j < 3; ++j) {
         LinearToPWLGamma(a, {color, j}, {color, j}, {temp, 0}, {temp, 1});
@@ -250,8 +247,7 @@ void DxbcShaderTranslator::EmitDepthOutputWrite() {
       Depth20e4To32(a, output, depth, 0, depth, scratch, true);
       break;
     default:
-      a.OpAnd(scratch, LoadSystemConstant(SystemConstant::br_flags), Src::L(kDepthFloat24));
-      a.OpIf(When::kNonZero, scratch);
+      BeginIfFlag(kDepthFloat24, scratch);
       a.OpMul(depth, depth, Src::L(0.5f));
       a.OpEndIf();
       a.OpMov(output, depth);

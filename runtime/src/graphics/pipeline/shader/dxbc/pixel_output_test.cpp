@@ -26,53 +26,15 @@ using ::testing::Not;
 constexpr uint32_t kLaneCount = GuestShaderRunner::kLaneCount;
 constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
 
-Instruction Copy(const Register& destination, const Register& source) {
-  return Alu(Vector(AluVectorOpcode::kMax, destination, source, source));
-}
-
-// Runs a pixel shader for sixteen pixels.
-class HostOutput : public PixelShaderRunner {
- public:
-  HostOutput(Shader& shader, PixelShaderModification modification, Options options = {})
-      : PixelShaderRunner(shader, modification, WithTargets(options)),
-        position_(modification.interpolator_count()) {
-    system.br_flags = kAlways * kAlphaPassIfLess;
-    system.br_color_exp_bias = {1.0f, 1.0f, 1.0f, 1.0f};
-  }
-
-  void SetInput(uint32_t lane, uint32_t input, uint32_t component, float value) {
-    host().Input(OperandType::kInput, input, component, lane) = std::bit_cast<uint32_t>(value);
-  }
-  void SetPosition(uint32_t lane, uint32_t x, uint32_t y, float depth) {
-    SetInput(lane, position_, 0, static_cast<float>(x) + 0.5f);
-    SetInput(lane, position_, 1, static_cast<float>(y) + 0.5f);
-    SetInput(lane, position_, 2, depth);
-  }
-  uint32_t Coverage(uint32_t lane) {
-    return host().Output(OperandType::kOutputCoverageMask, 0, 0, lane);
-  }
-  float Depth(uint32_t lane, OperandType output = OperandType::kOutputDepth) {
-    return std::bit_cast<float>(host().Output(output, 0, 0, lane));
-  }
-
- private:
-  static Options WithTargets(Options options) {
-    options.edram_rov = false;
-    return options;
-  }
-
-  const uint32_t position_;
-};
-
 TEST(PixelOutput, Colors) {
   AssembledShader shader(
       ShaderType::kPixel,
-      {ExecEnd({Copy(Color(0), R(3)), Copy(Color(1), R(1)), Copy(Color(3), R(3))})});
+      {ExecEnd({Move(Color(0), R(3)), Move(Color(1), R(1)), Move(Color(3), R(3))})});
   // The second register holds where the pixel is, the third one nothing.
   const PixelShaderModification modification = {
       .interpolator_mask = 0b1001, .param_gen_enable = 1, .param_gen_interpolator = 1};
   for (const bool gamma_as_srgb : {false, true}) {
-    HostOutput runner(shader, modification, {.gamma_as_srgb = gamma_as_srgb});
+    PixelShaderRunner runner(shader, modification, {.gamma_as_srgb = gamma_as_srgb});
     runner.system.br_flags |= kConvertColor3ToGamma;
     runner.system.br_color_exp_bias = {4.0f, 0.5f, 1.0f, 2.0f};
     runner.SetPosition(6, 30, 7, 0.0f);
@@ -88,11 +50,11 @@ TEST(PixelOutput, Colors) {
 }
 
 TEST(PixelOutput, AlphaTest) {
-  AssembledShader shader(ShaderType::kPixel, {ExecEnd({Copy(Color(0), R(0))})});
+  AssembledShader shader(ShaderType::kPixel, {ExecEnd({Move(Color(0), R(0))})});
   const float kAlphas[] = {0.0f, 0.4985f, 0.4995f, 0.5f, 0.5005f, 0.5015f, 1.0f, kNaN};
-  HostOutput exact(shader, {.interpolator_mask = 1});
+  PixelShaderRunner exact(shader, {.interpolator_mask = 1});
   cvar::SetFlagByName("use_fuzzy_alpha_epsilon", "true");
-  HostOutput fuzzy(shader, {.interpolator_mask = 1});
+  PixelShaderRunner fuzzy(shader, {.interpolator_mask = 1});
   cvar::ResetFlag("use_fuzzy_alpha_epsilon");
 
   // The first pixel is on the left.
@@ -112,7 +74,7 @@ TEST(PixelOutput, AlphaTest) {
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.function);
-    const auto run = [&](HostOutput& runner) {
+    const auto run = [&](PixelShaderRunner& runner) {
       runner.system.br_flags = test.function * kAlphaPassIfLess;
       runner.system.br_alpha_test_reference = 0.5f;
       for (uint32_t i = 0; i < std::size(kAlphas); ++i) runner.SetInput(i, 0, 3, kAlphas[i]);
@@ -127,7 +89,7 @@ TEST(PixelOutput, AlphaTest) {
 }
 
 TEST(PixelOutput, AlphaToCoverage) {
-  AssembledShader shader(ShaderType::kPixel, {ExecEnd({Copy(Color(0), R(0))})});
+  AssembledShader shader(ShaderType::kPixel, {ExecEnd({Move(Color(0), R(0))})});
   const struct {
     int line;
     uint32_t sample_count;
@@ -141,7 +103,7 @@ TEST(PixelOutput, AlphaToCoverage) {
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
-    HostOutput runner(shader, {.interpolator_mask = 1}, {.msaa_2x = test.msaa_2x});
+    PixelShaderRunner runner(shader, {.interpolator_mask = 1}, {.msaa_2x = test.msaa_2x});
     const PixelOutputState state = {.sample_count = test.sample_count, .alpha_to_mask = 0b00100111};
     const SystemConstants constants = state.MakeConstants();
     runner.system.br_sample_count_log2 = constants.br_sample_count_log2;
@@ -174,9 +136,9 @@ TEST(PixelOutput, AlphaToCoverage) {
 // With the depth test forced to come first there is nothing left for alpha to decide.
 TEST(PixelOutput, EarlyDepthTest) {
   const auto mode = static_cast<uint64_t>(DepthStencilMode::kEarlyHint);
-  const Instruction write = Copy(Color(0), R(0));
+  const Instruction write = Move(Color(0), R(0));
   AssembledShader plain(ShaderType::kPixel, {ExecEnd({write})});
-  HostOutput early(plain, {.interpolator_mask = 1, .depth_stencil_mode = mode});
+  PixelShaderRunner early(plain, {.interpolator_mask = 1, .depth_stencil_mode = mode});
   early.system.br_flags = 0;
   EXPECT_EQ(early.Run(), 0u);
   EXPECT_THAT(early.code(), Not(Contains(HasSubstr("oMask"))));
@@ -184,7 +146,7 @@ TEST(PixelOutput, EarlyDepthTest) {
   AssembledShader killing(
       ShaderType::kPixel,
       {ExecEnd({write, Alu(Vector(AluVectorOpcode::kKillGreater, R(1, "x"), R(0), -R(0)))})});
-  HostOutput late(killing, {.interpolator_mask = 1, .depth_stencil_mode = mode});
+  PixelShaderRunner late(killing, {.interpolator_mask = 1, .depth_stencil_mode = mode});
   for (uint32_t lane = 0; lane < kLaneCount; ++lane) {
     late.SetInput(lane, 0, 0, lane % 3 ? 0.0f : 1.0f);
   }
@@ -193,8 +155,8 @@ TEST(PixelOutput, EarlyDepthTest) {
 }
 
 TEST(PixelOutput, Depth) {
-  AssembledShader plain(ShaderType::kPixel, {ExecEnd({Copy(Color(0), R(0))})});
-  AssembledShader writing(ShaderType::kPixel, {ExecEnd({Copy(ucode::Depth(), R(0, "x"))})});
+  AssembledShader plain(ShaderType::kPixel, {ExecEnd({Move(Color(0), R(0))})});
+  AssembledShader writing(ShaderType::kPixel, {ExecEnd({Move(ucode::Depth(), R(0, "x"))})});
   const float kDepths[] = {0.0f,       1.0f,     0.5f,       0.3f,         0.999999f,      0x1p-14f,
                            0x1.8p-15f, 0x1p-34f, 0x1.8p-34f, 0x1.fffp-35f, 0x1.23456p-20f, 0.7f};
   for (const DepthStencilMode mode :
@@ -203,7 +165,7 @@ TEST(PixelOutput, Depth) {
     const bool is_truncating = mode == DepthStencilMode::kFloat24Truncating;
     for (const bool writes_depth : {false, true}) {
       SCOPED_TRACE(static_cast<int>(mode) * 10 + writes_depth);
-      HostOutput runner(
+      PixelShaderRunner runner(
           writes_depth ? writing : plain,
           {.interpolator_mask = 1, .depth_stencil_mode = static_cast<uint64_t>(mode)});
       runner.system.br_flags |= kDepthFloat24;
@@ -230,7 +192,7 @@ TEST(PixelOutput, Depth) {
   }
 
   // A depth buffer of integers has the whole range.
-  HostOutput runner(writing, {.interpolator_mask = 1});
+  PixelShaderRunner runner(writing, {.interpolator_mask = 1});
   runner.SetInput(0, 0, 0, 0.75f);
   runner.SetInput(1, 0, 0, 1.75f);
   runner.Run();

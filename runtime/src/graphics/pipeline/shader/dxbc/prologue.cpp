@@ -70,8 +70,7 @@ void DxbcShaderTranslator::PushOutputTemps() {
     system_temp_position_ = PushSystemTemp(0b1111);
     system_temp_point_size_edge_flag_kill_vertex_ = PushSystemTemp(0b0100);
     // No size of a point is negative: this one tells that the guest has written none.
-    code_assembler_.OpMov(Dest::R(system_temp_point_size_edge_flag_kill_vertex_, "x"),
-                          Src::L(-1.0f));
+    code_assembler_.OpMov(Scalar(system_temp_point_size_edge_flag_kill_vertex_, 0), Src::L(-1.0f));
     return;
   }
   if (edram_rov_used_) system_temp_rov_params_ = PushSystemTemp();
@@ -80,8 +79,7 @@ void DxbcShaderTranslator::PushOutputTemps() {
   } else if (edram_rov_used_) {
     // The early test leaves values only for the samples that it covers. A late one begins with
     // writing what it needs.
-    const bool is_test_early = !is_depth_only_pixel_shader_ && !usage().export_data_written;
-    system_temp_depth_stencil_ = PushSystemTemp(is_test_early ? 0b1111 : 0);
+    system_temp_depth_stencil_ = PushSystemTemp(is_psi_depth_test_late() ? 0 : 0b1111);
   }
   for (uint32_t i = 0; i < system_temps_color_.size(); ++i) {
     if (usage().color_targets_written >> i & 1) system_temps_color_[i] = PushSystemTemp(0b1111);
@@ -91,7 +89,7 @@ void DxbcShaderTranslator::PushOutputTemps() {
 void DxbcShaderTranslator::PushMemoryExportTemps() {
   system_temp_memexport_enabled_and_eM_written_ = PushSystemTemp(0b0010);
   static_assert(kSharedMemoryIsUav == 1 << 0);
-  code_assembler_.OpIBfe(Dest::R(system_temp_memexport_enabled_and_eM_written_, "x"), Src::L(1),
+  code_assembler_.OpIBfe(Scalar(system_temp_memexport_enabled_and_eM_written_, 0), Src::L(1),
                          Src::L(0), LoadSystemConstant(SystemConstant::br_flags));
   system_temp_memexport_address_ = PushSystemTemp(0b1111);
   for (uint32_t i = 0; i < system_temps_memexport_data_.size(); ++i) {
@@ -125,37 +123,37 @@ void DxbcShaderTranslator::StartVertexOrDomainShader() {
       StartVertexShader_LoadVertexIndex();
       break;
     case HostVertexShaderType::kTriangleDomainCPIndexed:
-      if (has_r0) load_domain_location(GuestRegister(0, 0b0111), "zyx", 0b0111);
+      if (has_r0) load_domain_location(GuestRegister(0, "xyz"), "zyx", 0b0111);
       if (has_r1) {
-        load_control_point(GuestRegister(1, 0b0001), 0);
-        load_control_point(GuestRegister(1, 0b0010), 1);
-        load_control_point(GuestRegister(1, 0b0100), 2);
+        load_control_point(GuestRegister(1, "x"), 0);
+        load_control_point(GuestRegister(1, "y"), 1);
+        load_control_point(GuestRegister(1, "z"), 2);
       }
       break;
     case HostVertexShaderType::kTriangleDomainPatchIndexed:
-      if (has_r0) load_domain_location(GuestRegister(0, 0b0111), "zyx", 0b0111);
+      if (has_r0) load_domain_location(GuestRegister(0, "xyz"), "zyx", 0b0111);
       if (has_r1) {
-        load_control_point(GuestRegister(1, 0b0001), 0);
-        a.OpMov(GuestRegister(1, 0b0010), Src::L(0.0f));
+        load_control_point(GuestRegister(1, "x"), 0);
+        a.OpMov(GuestRegister(1, "y"), Src::L(0.0f));
       }
       break;
     case HostVertexShaderType::kQuadDomainCPIndexed:
       if (has_r0) {
-        load_domain_location(GuestRegister(0, 0b0011), "xy", 0b0011);
-        load_control_point(GuestRegister(0, 0b0100), 0);
+        load_domain_location(GuestRegister(0, "xy"), "xy", 0b0011);
+        load_control_point(GuestRegister(0, "z"), 0);
       }
       if (has_r1) {
-        load_control_point(GuestRegister(1, 0b0001), 1);
-        load_control_point(GuestRegister(1, 0b0010), 2);
-        load_control_point(GuestRegister(1, 0b0100), 3);
+        load_control_point(GuestRegister(1, "x"), 1);
+        load_control_point(GuestRegister(1, "y"), 2);
+        load_control_point(GuestRegister(1, "z"), 3);
       }
       break;
     case HostVertexShaderType::kQuadDomainPatchIndexed:
       if (has_r0) {
-        load_domain_location(GuestRegister(0, 0b0110), "xxy", 0b0011);
-        load_control_point(GuestRegister(0, 0b0001), 0);
+        load_domain_location(GuestRegister(0, "yz"), "xxy", 0b0011);
+        load_control_point(GuestRegister(0, "x"), 0);
       }
-      if (has_r1) a.OpMov(GuestRegister(1, 0b0001), Src::L(0.0f));
+      if (has_r1) a.OpMov(GuestRegister(1, "x"), Src::L(0.0f));
       break;
     default:
       EmitTranslationError("Unsupported host vertex shader type in StartVertexOrDomainShader");
@@ -169,36 +167,17 @@ void DxbcShaderTranslator::StartVertexShader_LoadVertexIndex() {
   const bool is_array = usage().register_dynamic_addressing;
   const uint32_t temp = is_array ? PushSystemTemp() : 0;
   const Scalar index(temp, 0);
-  const Scalar scratch(temp, 1);
 
   // Lines that close a loop end at the vertex that it began with.
   a.OpINe(index, Src::V(0, "x"), LoadSystemConstant(SystemConstant::br_line_loop_closing_index));
   a.OpAnd(index, Src::V(0, "x"), index);
-
   // The host read the index buffer as it lies in guest memory.
-  const Src endian = LoadSystemConstant(SystemConstant::br_vertex_index_endian);
-  const auto begin_case = [&](ByteSwapMode mode) { a.OpCase(Src::L(static_cast<uint32_t>(mode))); };
-  a.OpSwitch(endian);
-  begin_case(ByteSwapMode::kSwapBytesIn16);
-  begin_case(ByteSwapMode::kSwapBytesIn32);
-  a.OpAnd(scratch, index, Src::L(0x00FF00FF));
-  a.OpUShr(index, index, Src::L(8));
-  a.OpAnd(index, index, Src::L(0x00FF00FF));
-  a.OpUMad(index, scratch, Src::L(256), index);
-  a.OpBreak();
-  a.OpEndSwitch();
-  a.OpSwitch(endian);
-  begin_case(ByteSwapMode::kSwapBytesIn32);
-  begin_case(ByteSwapMode::kSwapHalvesIn32);
-  a.OpUShr(scratch, index, Src::L(16));
-  a.OpBfi(index, Src::L(16), Src::L(16), index, scratch);
-  a.OpBreak();
-  a.OpEndSwitch();
-
-  if (!is_array) a.OpMov(scratch, Src::L(0.0f));
+  SwapBytes(LoadSystemConstant(SystemConstant::br_vertex_index_endian), {&temp, 1}, 0b0001,
+            PushSystemTemp());
+  PopSystemTemp();
   RemapAndConvertVertexIndex(temp, 0b0001, index);
   if (is_array) {
-    a.OpMov(GuestRegister(0, 0b0001), index);
+    a.OpMov(GuestRegister(0, "x"), index);
     PopSystemTemp();
   }
 }
@@ -219,13 +198,13 @@ void DxbcShaderTranslator::StartPixelShader() {
   if (edram_rov_used_) {
     EmitPsiEdramAddressAndCoverage();
     // What the shader does may depend on the test's result only when nothing outlives a failure.
-    if (is_depth_only_pixel_shader_ || usage().writes_depth || usage().export_data_written) {
+    if (is_psi_depth_test_late()) {
       if (!usage().writes_depth) {
         // Here all pixels of a quad still take part.
         in_position_used_ |= 0b0100;
         const Src depth = Src::V(in_reg_ps_position_, "z");
-        code_assembler_.OpDerivRtxCoarse(Dest::R(system_temp_depth_stencil_, "x"), depth);
-        code_assembler_.OpDerivRtyCoarse(Dest::R(system_temp_depth_stencil_, "y"), depth);
+        code_assembler_.OpDerivRtxCoarse(Scalar(system_temp_depth_stencil_, 0), depth);
+        code_assembler_.OpDerivRtyCoarse(Scalar(system_temp_depth_stencil_, 1), depth);
       }
     } else {
       EmitPsiDepthStencilTest();
@@ -238,14 +217,14 @@ void DxbcShaderTranslator::StartPixelShader() {
 
 void DxbcShaderTranslator::LoadInterpolators() {
   const PixelShaderModification modification = pixel_modification();
+  const uint32_t mask = modification.interpolator_mask;
   for (uint32_t i = 0; i < register_count(); ++i) {
     if (modification.param_gen_enable && i == modification.param_gen_interpolator) continue;
-    // Only those that the vertex shader passes on have an input, one behind the other.
-    const uint32_t mask = modification.interpolator_mask;
-    const bool is_input = i < kInterpolatorCount && mask >> i & 1;
-    const auto input = static_cast<uint32_t>(std::popcount(mask & ((1u << (i & 31)) - 1)));
-    code_assembler_.OpMov(GuestRegister(i),
-                          is_input ? Src::V(in_reg_ps_interpolators_ + input) : Src::L(0.0f));
+    Src value = Src::L(0.0f);
+    if (i < kInterpolatorCount && mask >> i & 1) {
+      value = Src::V(in_reg_ps_interpolators_ + GetInterpolatorRegister(mask, i));
+    }
+    code_assembler_.OpMov(GuestRegister(i), value);
   }
   if (modification.param_gen_enable && modification.param_gen_interpolator < register_count()) {
     LoadPixelParameters(static_cast<uint32_t>(modification.param_gen_interpolator));
@@ -261,9 +240,7 @@ void DxbcShaderTranslator::LoadPixelParameters(uint32_t guest_register) {
 
   in_position_used_ |= 0b0011;
   a.OpRoundNi(Dest::R(temp, "xy"), Src::V(in_reg_ps_position_));
-  const uint32_t scaled =
-      (draw_resolution_scale_x_ > 1 ? 0b01 : 0) | (draw_resolution_scale_y_ > 1 ? 0b10 : 0);
-  if (scaled) {
+  if (const uint32_t scaled = scaled_axes()) {
     a.OpMul(Dest::R(temp, scaled), Src::R(temp),
             Src::L(1.0f / static_cast<float>(draw_resolution_scale_x_),
                    1.0f / static_cast<float>(draw_resolution_scale_y_), 1.0f, 1.0f));
@@ -274,15 +251,13 @@ void DxbcShaderTranslator::LoadPixelParameters(uint32_t guest_register) {
     a.OpMov(y, -y.Abs());
     a.OpMov(Dest::R(temp, "zw"), Src::V(in_reg_ps_point_coordinates_, "xxxy"), Saturate::kYes);
   } else {
-    const Src flags = LoadSystemConstant(SystemConstant::br_flags);
     a.OpMov(Dest::R(temp, "xy"), Src::R(temp).Abs());
-    a.OpAnd(z, flags, Src::L(static_cast<uint32_t>(kPrimitivePolygonal)));
-    a.OpIf(When::kNonZero, z);
+    BeginIfFlag(kPrimitivePolygonal, z);
     in_front_face_used_ = true;
     a.OpMovC(x, Src::V(in_reg_ps_front_face_sample_index_, "x"), x, -x);
     a.OpEndIf();
     static_assert(kPrimitiveLine == 1 << 5);
-    a.OpUBfe(z, Src::L(1), Src::L(5), flags);
+    a.OpUBfe(z, Src::L(1), Src::L(5), LoadSystemConstant(SystemConstant::br_flags));
     a.OpIShl(z, z, Src::L(31));
     a.OpMov(w, Src::L(0.0f));
   }
@@ -297,9 +272,7 @@ void DxbcShaderTranslator::LoadPixelParameters(uint32_t guest_register) {
 void DxbcShaderTranslator::RestrictMemoryExport() {
   dxbc::Assembler& a = code_assembler_;
   const Scalar is_enabled(system_temp_memexport_enabled_and_eM_written_, 0);
-  const uint32_t scaled =
-      (draw_resolution_scale_x_ > 1 ? 0b01 : 0) | (draw_resolution_scale_y_ > 1 ? 0b10 : 0);
-  if (scaled) {
+  if (const uint32_t scaled = scaled_axes()) {
     in_position_used_ |= scaled;
     const uint32_t temp = PushSystemTemp();
     const Dest place = Dest::R(temp, scaled);

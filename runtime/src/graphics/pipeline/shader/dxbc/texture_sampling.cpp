@@ -43,8 +43,9 @@ void DxbcShaderTranslator::TextureFetch::Sample() {
     if (!is_layer || !blends_layers_) return;
 
     const uint32_t next = Push();
-    a_.OpNe(Dest::R(next, "x"), layer_weight(), Src::L(0.0f));
-    a_.OpIf(When::kNonZero, Src::R(next, "x"));
+    const Scalar is_blended(next, 0);
+    a_.OpNe(is_blended, layer_weight(), Src::L(0.0f));
+    a_.OpIf(When::kNonZero, is_blended);
     a_.OpAdd(layer, layer, Src::L(1.0f));
     SampleViews(next, dimension, sampler);
     a_.OpAdd(Dest::R(next, components_), Src::R(next), -value);
@@ -171,7 +172,7 @@ void DxbcShaderTranslator::TextureFetch::LoadLayerWeight() {
 }
 
 void DxbcShaderTranslator::TextureFetch::LoadSignedness() {
-  const Scalar all(texture_temp_, 0), any(texture_temp_, 1);
+  const Scalar all = is_all_signed(), any = is_any_signed();
   const auto first = static_cast<uint32_t>(std::countr_zero(components_));
   a_.OpMov(Dest::R(texture_temp_, "xy"), Scalar(is_signed_temp_, first));
   for (uint32_t i = first + 1; i < 4; ++i) {
@@ -203,13 +204,13 @@ void DxbcShaderTranslator::TextureFetch::SampleViews(uint32_t result_temp,
                    has_depth ? 3 : 2);
     } else {
       a_.OpSampleL(dest, coordinates, 3, view, sampler,
-                   lod_temp_ == kUnassigned ? Src::L(0.0f) : Src::R(lod_temp_, "w"));
+                   lod_temp_ == kUnassigned ? Src::L(0.0f) : Scalar(lod_temp_, 3));
     }
   };
-  a_.OpIf(When::kZero, Src::R(texture_temp_, "x"));
+  a_.OpIf(When::kZero, is_all_signed());
   sample(result, false);
   a_.OpEndIf();
-  a_.OpIf(When::kNonZero, Src::R(texture_temp_, "y"));
+  a_.OpIf(When::kNonZero, is_any_signed());
   const uint32_t from_signed = Push();
   sample(Dest::R(from_signed, components_), true);
   a_.OpMovC(result, Src::R(is_signed_temp_), Src::R(from_signed), Src::R(result_temp));
@@ -223,10 +224,10 @@ void DxbcShaderTranslator::TextureFetch::ConvertSigns() {
     if (!(components_ >> i & 1)) continue;
     const Scalar value(t_.system_temp_result_, i);
     a_.OpSwitch(Scalar(signs_temp_, i));
-    a_.OpCase(Src::L<uint32_t>(kBiased));
+    a_.OpCase(Src::L(kBiased));
     a_.OpMad(value, value, Src::L(2.0f), Src::L(-1.0f));
     a_.OpBreak();
-    a_.OpCase(Src::L<uint32_t>(kGamma));
+    a_.OpCase(Src::L(kGamma));
     const uint32_t temp = Push();
     PWLGammaToLinear(a_, value, value, false, {temp, 0}, {temp, 1});
     t_.PopSystemTemp();

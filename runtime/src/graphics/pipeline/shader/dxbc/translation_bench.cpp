@@ -11,8 +11,9 @@ using namespace ucode;  // NOLINT: the programs read better.
 using V = AluVectorOpcode;
 using S = AluScalarOpcode;
 
-// A vertex shader of a hundred instructions, as games have them: attributes, matrices, lighting, a
-// loop.
+constexpr uint32_t kInstructionCount = 100;
+
+// A vertex shader as games have them: attributes, matrices, lighting, a loop.
 std::vector<uint32_t> MakeVertexShader() {
   const std::vector<Instruction> attributes = {
       VertexFetch(R(1, "xyz1"), R(0, "x"), 0,
@@ -26,7 +27,7 @@ std::vector<uint32_t> MakeVertexShader() {
     transform.push_back(Alu(Vector(V::kDot4, Position(kRows[row]), R(0), C(row))));
   }
   std::vector<Instruction> lighting;
-  for (uint32_t i = 0; i < 15; ++i) {
+  for (uint32_t i = 0; lighting.size() < kInstructionCount; ++i) {
     lighting.push_back(Alu(Vector(V::kAdd, R(2), R(0), -C(i + 10))));
     lighting.push_back(Alu(Vector(V::kDot3, R(3, "x"), R(2), R(2)),
                            Scalar(S::kReciprocalRootClamped, R(4, "x"), R(3, "x"))));
@@ -35,17 +36,29 @@ std::vector<uint32_t> MakeVertexShader() {
     lighting.push_back(Alu(Vector(V::kMax, R(3, "x"), R(3), C(9))));
     lighting.push_back(Alu(Vector(V::kMad, R(5), R(3, "x"), C(i + 30), R(5))));
   }
+  lighting.resize(kInstructionCount - attributes.size() - transform.size() - 2);
   return Program({Exec(attributes), Exec(transform), LoopStart(0, "end"), Label("body"),
                   Exec(lighting), LoopEnd(0, "body"), Label("end"),
                   Alloc(AllocKind::kInterpolators),
                   ExecEnd({Alu(Vector(V::kMax, Interpolator(0), R(5), R(5)).Saturate()),
-                           Alu(Vector(V::kMax, Interpolator(1), R(1), R(1)))})});
+                           Move(Interpolator(1), R(1))})});
 }
 
-void BM_TranslateVertexShader(benchmark::State& state) {
-  AssembledShader shader(ShaderType::kVertex, MakeVertexShader());
+// With the disassembly.
+void BM_AnalyzeVertexShader(benchmark::State& state) {
+  const std::vector<uint32_t> words = MakeVertexShader();
+  StringBuffer buffer;
+  for (auto _ : state) {
+    Shader shader(ShaderType::kVertex, 0, words.data(), words.size());
+    shader.AnalyzeUcode(buffer);
+    benchmark::DoNotOptimize(shader.usage());
+  }
+  state.SetItemsProcessed(state.iterations() * kInstructionCount);
+}
+BENCHMARK(BM_AnalyzeVertexShader);
+
+void Translate(benchmark::State& state, Shader& shader, uint64_t modification) {
   DxbcShaderTranslator translator(0, true, true, false, true, 1, 1);
-  const uint64_t modification = VertexShaderModification{.interpolator_mask = 0b11}.bits();
   size_t size = 0;
   for (auto _ : state) {
     Shader::Translation& translation = *shader.GetOrCreateTranslation(modification);
@@ -56,7 +69,35 @@ void BM_TranslateVertexShader(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations());
   state.counters["bytes"] = static_cast<double>(size);
 }
+
+// What every translation costs besides its instructions.
+void BM_TranslateEmptyShader(benchmark::State& state) {
+  AssembledShader shader(ShaderType::kVertex, {ExecEnd()});
+  Translate(state, shader, VertexShaderModification{.interpolator_mask = 0b11}.bits());
+}
+BENCHMARK(BM_TranslateEmptyShader);
+
+void BM_TranslateVertexShader(benchmark::State& state) {
+  AssembledShader shader(ShaderType::kVertex, MakeVertexShader());
+  Translate(state, shader, VertexShaderModification{.interpolator_mask = 0b11}.bits());
+}
 BENCHMARK(BM_TranslateVertexShader);
+
+// And what it takes to write so many colors and depth into the embedded framebuffer.
+void BM_TranslateInterlockPixelShader(benchmark::State& state) {
+  const auto color_count = static_cast<uint32_t>(state.range(0));
+  std::vector<Instruction> block;
+  for (uint32_t i = 0; i < kInstructionCount - color_count; ++i) {
+    block.push_back(Alu(Vector(V::kMad, R(2 + i % 4), R(i % 6), C(i), R(1))));
+  }
+  for (uint32_t i = 0; i < color_count; ++i) {
+    block.push_back(Alu(Vector(V::kMul, Color(i), R(2 + i), C(200))));
+  }
+  AssembledShader shader(ShaderType::kPixel,
+                         {Alloc(AllocKind::kInterpolators), ExecEnd(std::move(block))});
+  Translate(state, shader, PixelShaderModification{.interpolator_mask = 0b11}.bits());
+}
+BENCHMARK(BM_TranslateInterlockPixelShader)->Arg(1)->Arg(4);
 
 }  // namespace
 }  // namespace orvane::graphics

@@ -183,4 +183,9 @@ dxbc::Src DxbcShaderTranslator::LoadSystemConstant(SystemConstant constant, uint
   return Src::CB(cbuffer_index_system_constants_, 0, info.offset / 16 + element, swizzle);
 }
 
+void DxbcShaderTranslator::BeginIfFlag(uint32_t flags, Scalar scratch, dxbc::When when) {
+  code_assembler_.OpAnd(scratch, LoadSystemConstant(SystemConstant::br_flags), Src::L(flags));
+  code_assembler_.OpIf(when, scratch);
+}
+
 }  // namespace orvane::graphics

@@ -1,6 +1,7 @@
 #include <orvane/core/cvar.h>
 
-#include "test_translator.h"
+#include "../testing/microcode_assembler.h"
+#include "../testing/test_translator.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -89,14 +90,17 @@ TEST(DxbcShaderTranslator, SwitchIsDecidedOncePerTranslation) {
   cvar::ResetFlag("dxbc_switch");
 }
 
+// Each kill exports what there is first, which takes more than a thousand instructions.
 TEST(DxbcShaderTranslator, CodeIsCapped) {
-  ShaderUsage usage;
-  usage.cf_pair_index_bound = 1;
-  const std::vector<uint32_t> words = {0, 0, 0};
-  AnalyzedShader shader(ShaderType::kPixel, usage, words);
-  TestTranslator t;
-  t.Write(shader, 0, [&](TestTranslator&) { t.shader_code_.resize(5 << 20); });
-  EXPECT_FALSE(shader.GetTranslation(0)->is_valid());
+  using namespace ucode;  // NOLINT: the program reads better.
+  std::vector<Instruction> block;
+  for (uint32_t i = 0; i < 5; ++i) block.push_back(Move(ExportData(i), R(0)));
+  block.resize(1000, Alu(Scalar(AluScalarOpcode::kKillOne, R(0, ""), R(0, "x"))));
+  AssembledShader shader(ShaderType::kPixel, Program({Alloc(AllocKind::kMemExport), Exec(block)}));
+  DxbcShaderTranslator translator(0, true, false, false, true, 1, 1);
+  Shader::Translation& translation = *shader.GetOrCreateTranslation(0);
+  EXPECT_FALSE(translator.TranslateAnalyzedShader(translation));
+  EXPECT_LT(translation.translated_binary().size(), 20u << 20);
 }
 
 }  // namespace

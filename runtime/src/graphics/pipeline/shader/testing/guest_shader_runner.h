@@ -23,6 +23,10 @@
 
 namespace orvane::graphics {
 
+// How many steps it is from one number to the other. Zeros are two, and numbers that are too small
+// to count are zeros.
+int64_t GetDistance(float a, float b);
+
 class GuestShaderRunner {
  public:
   using Vector = std::array<float, 4>;
@@ -31,7 +35,7 @@ class GuestShaderRunner {
   struct Options {
     uint32_t vendor_id = 0;
     bool bindless = true;
-    bool edram_rov = true;
+    bool edram_rov = false;
     uint32_t scale = 1;
     bool source_map = false;
     bool gamma_as_srgb = false;
@@ -45,8 +49,12 @@ class GuestShaderRunner {
                uint32_t writing = dxbc::ShaderRunner::kAllLanes);
 
   Vector Output(uint32_t register_index, uint32_t lane) const;
+  // What a texture is read through, for the host's `textures`.
+  HostTextureBinding FindView(const dxbc::ShaderRunner::TextureRead& read) const;
+  HostSamplerBinding FindSampler(const dxbc::ShaderRunner::TextureRead& read) const;
 
   dxbc::ShaderRunner& host() { return host_; }
+  const dxbc::ShaderRunner& host() const { return host_; }
   const std::vector<uint8_t>& container() const { return container_; }
   // The instructions as text.
   std::vector<std::string> code() const;
@@ -64,10 +72,10 @@ class GuestShaderRunner {
   }
 
  protected:
-  GuestShaderRunner(Shader& shader, uint64_t modification, Options options);
+  GuestShaderRunner(DxbcShader& shader, uint64_t modification, Options options);
 
  private:
-  Shader& shader_;
+  DxbcShader& shader_;
   std::vector<uint8_t> container_;
   dxbc::ShaderRunner host_;
 };
@@ -75,8 +83,8 @@ class GuestShaderRunner {
 class VertexShaderRunner : public GuestShaderRunner {
  public:
   // Each lane begins with its number as the vertex index.
-  VertexShaderRunner(Shader& shader, VertexShaderModification modification, Options options);
-  VertexShaderRunner(Shader& shader, VertexShaderModification modification)
+  VertexShaderRunner(DxbcShader& shader, VertexShaderModification modification, Options options);
+  VertexShaderRunner(DxbcShader& shader, VertexShaderModification modification)
       : VertexShaderRunner(shader, modification, Options()) {}
 
   Vector Interpolator(uint32_t index, uint32_t lane) const;
@@ -86,10 +94,23 @@ class VertexShaderRunner : public GuestShaderRunner {
   const VertexShaderModification modification_;
 };
 
+// Alpha lets all pixels pass at first, and colors come out as the guest exported them.
 class PixelShaderRunner : public GuestShaderRunner {
  public:
-  PixelShaderRunner(Shader& shader, PixelShaderModification modification, Options options)
-      : GuestShaderRunner(shader, modification.bits(), options) {}
+  PixelShaderRunner(DxbcShader& shader, PixelShaderModification modification, Options options = {});
+
+  void SetInput(uint32_t lane, uint32_t input, uint32_t component, float value);
+  void SetPosition(uint32_t lane, uint32_t x, uint32_t y, float depth = 0.0f);
+  void SetFace(uint32_t lane, bool is_front);
+
+  uint32_t Coverage(uint32_t lane) const;
+  float Depth(uint32_t lane, dxbc::OperandType output = dxbc::OperandType::kOutputDepth) const;
+
+  // The input behind the interpolators. The next one has the face and, in y, the sample.
+  uint32_t position_input() const { return position_input_; }
+
+ private:
+  const uint32_t position_input_;
 };
 
 }  // namespace orvane::graphics

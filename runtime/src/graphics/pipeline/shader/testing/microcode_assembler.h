@@ -120,6 +120,11 @@ inline Instruction Alu(const ScalarHalf& scalar) {
   return Alu({}, scalar);
 }
 
+// Passes a value on as it is.
+inline Instruction Move(const Register& destination, const Register& source) {
+  return Alu(Vector(AluVectorOpcode::kMax, destination, source, source));
+}
+
 struct VertexFetchOptions {
   VertexFormat format = VertexFormat::k_32_32_32_32_FLOAT;
   uint32_t stride = 4;  // Words, as the offset.

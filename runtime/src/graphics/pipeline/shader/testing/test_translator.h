@@ -9,7 +9,7 @@
 
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
-#include "../analyzed_shader.h"
+#include "analyzed_shader.h"
 
 #include <functional>
 #include <string>

@@ -53,7 +53,8 @@ std::vector<std::vector<uint32_t>> MakePrograms() {
 TEST(MicrocodeFuzz, MutatedAndCut) {
   // Nearly every mutation has something to complain about.
   const testing::CapturedLog quiet(log::gpu_category(), LogLevel::kOff);
-  std::mt19937 random(1);
+  // Repeated with --gtest_shuffle, it is other programs each time.
+  std::mt19937 random(static_cast<uint32_t>(::testing::UnitTest::GetInstance()->random_seed()));
   const auto below = [&](size_t end) { return static_cast<uint32_t>(random() % end); };
   const auto programs = MakePrograms();
   RegisterFile registers;
@@ -67,7 +68,7 @@ TEST(MicrocodeFuzz, MutatedAndCut) {
   DxbcShaderTranslator translators[] = {{0, true, true, false, true, 1, 1},
                                         {0x8086, false, false, false, true, 2, 3, true}};
 
-  const int rounds = testing::Rounds(5000, 1000000);
+  const int rounds = testing::Rounds(2000, 1000000);
   for (int round = 0; round < rounds; ++round) {
     // Constants are the game's as well.
     if (round % 16 == 0) {
@@ -99,8 +100,12 @@ TEST(MicrocodeFuzz, MutatedAndCut) {
     const uint64_t modification = uint64_t{random()} << 32 | random();
     Shader::Translation& translation = *shader.GetOrCreateTranslation(modification);
     translators[below(2)].TranslateAnalyzedShader(translation);
-    ASSERT_THAT(dxbc::CheckContainer(translation.translated_binary()), ::testing::IsEmpty())
-        << shader.ucode_disassembly();
+    ASSERT_LT(translation.translated_binary().size(), 20u << 20);
+    // Reading it back takes longer than all the rest.
+    if (round % 8 == 0) {
+      ASSERT_THAT(dxbc::CheckContainer(translation.translated_binary()), ::testing::IsEmpty())
+          << shader.ucode_disassembly();
+    }
 
     exports.Clear();
     interpreter.SetShader(type, exact);

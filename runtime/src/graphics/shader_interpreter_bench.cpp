@@ -1,6 +1,5 @@
 #include <benchmark/benchmark.h>
 #include <orvane/graphics/shader_interpreter.h>
-#include <orvane/platform/string_buffer.h>
 
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
@@ -26,18 +25,6 @@ std::vector<uint32_t> MakeProgram() {
   block.push_back(Alu(Vector(V::kMax, Position(), R(5), R(5))));
   return Program({ExecEnd(block)});
 }
-
-void BM_Analysis(benchmark::State& state) {
-  const std::vector<uint32_t> words = MakeProgram();
-  StringBuffer buffer;
-  for (auto _ : state) {
-    Shader shader(ShaderType::kVertex, 0, words.data(), words.size());
-    shader.AnalyzeUcode(buffer);
-    benchmark::DoNotOptimize(shader.usage());
-  }
-  state.SetItemsProcessed(state.iterations() * kInstructionCount);
-}
-BENCHMARK(BM_Analysis);
 
 void BM_Interpreter(benchmark::State& state) {
   const std::vector<uint32_t> words = MakeProgram();
