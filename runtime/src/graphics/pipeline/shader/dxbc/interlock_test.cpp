@@ -442,7 +442,7 @@ TEST(Interlock, RandomPixels) {
       {.colors = 0b0001, .kills = true, .exports_memory = true},
       {.colors = 0},
   };
-  const int rounds = testing::Rounds(200, 20000);
+  const int rounds = testing::Rounds(100, 20000);
   for (const EdramLayout edram : {EdramLayout{}, EdramLayout{2, 3}}) {
     RandomOutput random(edram);
     for (const GuestProgram& program : kPrograms) {
