@@ -52,8 +52,7 @@ KernelState::KernelState(Runtime* runtime, runtime::FunctionDispatcher* function
       dispatch_wake_up_(thread::Event::CreateAutoResetEvent(false)) {
   user_profile_->set_kernel_state(this);
   if (shared_kernel_state_) {
-    log::Error(log::sys_category(),
-               "KernelState constructed but shared_kernel_state_ already set");
+    log::Error(log::sys_category(), "KernelState constructed but shared_kernel_state_ already set");
     FatalError("Double initialization of KernelState");
   }
   shared_kernel_state_ = this;
@@ -66,11 +65,11 @@ void KernelState::InitGuestGlobals() {
   KernelGuestGlobals& globals = *guest_globals();
 
   const std::pair<X_OBJECT_TYPE*, const char*> types[] = {
-      {&globals.thread_type, "Thrd"},        {&globals.event_type, "Evnt"},
-      {&globals.mutant_type, "Muta"},        {&globals.semaphore_type, "Sema"},
-      {&globals.timer_type, "Timr"},         {&globals.io_completion_type, "IoCp"},
-      {&globals.io_device_type, "IoDv"},     {&globals.io_file_type, "IoFl"},
-      {&globals.directory_type, "ObDr"},     {&globals.symbolic_link_type, "ObSl"},
+      {&globals.thread_type, "Thrd"},    {&globals.event_type, "Evnt"},
+      {&globals.mutant_type, "Muta"},    {&globals.semaphore_type, "Sema"},
+      {&globals.timer_type, "Timr"},     {&globals.io_completion_type, "IoCp"},
+      {&globals.io_device_type, "IoDv"}, {&globals.io_file_type, "IoFl"},
+      {&globals.directory_type, "ObDr"}, {&globals.symbolic_link_type, "ObSl"},
   };
   for (const auto& [type, tag] : types) std::memcpy(type->pool_tag, tag, sizeof type->pool_tag);
 

@@ -102,8 +102,8 @@ void KernelState::CompleteOverlappedDeferredEx(CompletionFunction completion, ui
   StoreResult(record, X_ERROR_IO_PENDING);
   {
     std::lock_guard region(runtime::GetGlobalCriticalMutex());
-    kernel_dispatch_queue_.push_back({overlapped, std::move(completion), std::move(pre_callback),
-                                      std::move(post_callback)});
+    kernel_dispatch_queue_.push_back(
+        {overlapped, std::move(completion), std::move(pre_callback), std::move(post_callback)});
   }
   dispatch_wake_up_->Set();
 }
@@ -177,8 +177,8 @@ void KernelState::KernelDispatchWorker() {
     try {
       RunDeferredCompletion(*item);
     } catch (const std::exception& exception) {
-      log::Critical(log::core_category(),
-                    "[FATAL] Dispatch thread: deferred completion threw '{}'", exception.what());
+      log::Critical(log::core_category(), "[FATAL] Dispatch thread: deferred completion threw '{}'",
+                    exception.what());
       FlushLogAndAbort();
     } catch (...) {
       log::Critical(log::core_category(),

@@ -202,7 +202,7 @@ ObjectTable::NamedHandle ObjectTable::Named(X_HANDLE handle) {
 X_STATUS ObjectTable::AddNameMapping(std::string_view name, X_HANDLE handle) {
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
   return names_.try_emplace(FoldName(name), Named(handle)).second ? X_STATUS_SUCCESS
-                                                                : X_STATUS_OBJECT_NAME_COLLISION;
+                                                                  : X_STATUS_OBJECT_NAME_COLLISION;
 }
 
 void ObjectTable::RemoveNameMapping(std::string_view name) {

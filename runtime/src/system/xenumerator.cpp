@@ -31,8 +31,7 @@ uint8_t* XStaticUntypedEnumerator::AppendItem() {
   return &buffer_[item_count_++ * item_size()];
 }
 
-X_RESULT XStaticUntypedEnumerator::WriteItems(uint32_t, uint8_t* buffer,
-                                              uint32_t* out_item_count) {
+X_RESULT XStaticUntypedEnumerator::WriteItems(uint32_t, uint8_t* buffer, uint32_t* out_item_count) {
   const size_t count = std::min(items_per_enumerate(), item_count_ - current_item_);
   if (count == 0) return X_ERROR_NO_MORE_FILES;
   std::memcpy(buffer, &buffer_[current_item_ * item_size()], count * item_size());

@@ -42,7 +42,8 @@ int32_t XEvent::Reset() {
 }
 
 bool XEvent::Save(stream::ByteStream* stream) {
-  log::Debug(log::sys_category(), "XEvent {:08X} ({})", handle(), manual_reset_ ? "manual" : "auto");
+  log::Debug(log::sys_category(), "XEvent {:08X} ({})", handle(),
+             manual_reset_ ? "manual" : "auto");
   SaveObjectState(stream);
   // Without a host event it never holds a waiter up.
   stream->Write(uint8_t{!event_ || event_->IsSet()});

@@ -65,8 +65,7 @@ uint64_t GuestTimeoutToMilliseconds(int64_t timeout) {
 uint32_t HostTimeoutOf(const int64_t* timeout) {
   if (!timeout) return kNoLimit;
   const uint64_t milliseconds = GuestTimeoutToMilliseconds(*timeout);
-  return Clock::ScaleGuestMillis(
-      static_cast<uint32_t>(std::min<uint64_t>(milliseconds, kNoLimit)));
+  return Clock::ScaleGuestMillis(static_cast<uint32_t>(std::min<uint64_t>(milliseconds, kNoLimit)));
 }
 
 bool ShouldTraceWait(uint64_t sequence, X_HANDLE handle) {
@@ -141,11 +140,10 @@ X_STATUS XObject::SignalAndWait(XObject* signal_object, XObject* wait_object, ui
               NameOf(wait_object->type_), wait_reason, processor_mode, alertable,
               TracedTimeout(timeout));
   }
-  const X_STATUS status =
-      EndWait(thread::SignalAndWait(to_signal ? to_signal : AlwaysSignaled(),
-                                    to_wait_on ? to_wait_on : AlwaysSignaled(), alertable != 0,
-                                    HostTimeoutOf(timeout)),
-              {&wait_object, 1});
+  const X_STATUS status = EndWait(thread::SignalAndWait(to_signal ? to_signal : AlwaysSignaled(),
+                                                        to_wait_on ? to_wait_on : AlwaysSignaled(),
+                                                        alertable != 0, HostTimeoutOf(timeout)),
+                                  {&wait_object, 1});
   if (trace != 0) {
     log::Info(log::sys_category(), "[WAITTRACE] EXIT  signal-wait seq={} result={:08X}", trace,
               status);

@@ -562,8 +562,8 @@ uint32_t ShaderWriter::AddTexture(std::string_view name, ResourceDimension dimen
 
 uint32_t ShaderWriter::AddTypedUav(std::string_view name, ResourceDimension dimension,
                                    uint32_t register_index, ReturnType type, uint32_t components) {
-  uavs_.push_back({std::string(name), BindingType::kTypedUav, dimension, register_index, type,
-                   components});
+  uavs_.push_back(
+      {std::string(name), BindingType::kTypedUav, dimension, register_index, type, components});
   return static_cast<uint32_t>(uavs_.size() - 1);
 }
 

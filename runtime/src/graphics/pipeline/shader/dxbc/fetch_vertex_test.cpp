@@ -137,8 +137,7 @@ TEST_F(VertexFetchTest, Formats) {
         block.push_back(Move(Interpolator(i), R(i + 1)));
       }
       const std::vector<uint32_t> words =
-          Program({Exec(block), Alloc(AllocKind::kPosition),
-                   ExecEnd({Move(Position(), R(1))})});
+          Program({Exec(block), Alloc(AllocKind::kPosition), ExecEnd({Move(Position(), R(1))})});
       AssembledShader shader(ShaderType::kVertex, words);
       VertexShaderRunner runner(
           shader, {.interpolator_mask = 0xFFFF, .register_count = kFetchCount + 1},
