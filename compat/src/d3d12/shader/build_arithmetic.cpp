@@ -22,7 +22,6 @@ using enum Operation;
 
 constexpr SimpleRow kFloatRows[] = {
     {Opcode::kAdd, kAdd, kAddModified},
-    {Opcode::kMul, kMultiply, kMultiplyModified},
     {Opcode::kMad, kMultiplyAdd, kMultiplyAddModified},
     {Opcode::kMin, kMin, kMinModified},
     {Opcode::kMax, kMax, kMaxModified},
@@ -42,10 +41,10 @@ constexpr SimpleRow kFloatRows[] = {
     {Opcode::kRsq, kReciprocalSquareRoot, kNone},
     {Opcode::kExp, kExp, kNone},
     {Opcode::kLog, kLog, kNone},
-    {Opcode::kDerivRtxCoarse, kDerivativeXCoarse, kNone},
-    {Opcode::kDerivRtxFine, kDerivativeXFine, kNone},
-    {Opcode::kDerivRtyCoarse, kDerivativeYCoarse, kNone},
-    {Opcode::kDerivRtyFine, kDerivativeYFine, kNone},
+    {Opcode::kDerivRtxCoarse, kDerivativeXCoarse, kDerivativeXCoarseModified},
+    {Opcode::kDerivRtxFine, kDerivativeXFine, kDerivativeXFineModified},
+    {Opcode::kDerivRtyCoarse, kDerivativeYCoarse, kDerivativeYCoarseModified},
+    {Opcode::kDerivRtyFine, kDerivativeYFine, kDerivativeYFineModified},
     {Opcode::kFToI, kFloatToInt, kNone},
     {Opcode::kFToU, kFloatToUInt, kNone},
     {Opcode::kF32ToF16, kFloatToHalf, kNone},
@@ -98,6 +97,8 @@ void ProgramBuilder::BuildArithmetic(const Instruction& instruction) {
   switch (instruction.opcode) {
     case Opcode::kMov:
       return BuildMove(instruction);
+    case Opcode::kMul:
+      return BuildProduct(instruction);
     case Opcode::kDp2:
       return BuildDotProduct(instruction, 2);
     case Opcode::kDp3:
@@ -115,9 +116,8 @@ void ProgramBuilder::BuildArithmetic(const Instruction& instruction) {
     default:
       break;
   }
-  if (BuildTest(instruction) || BuildGuardedProduct(instruction) || BuildLimit(instruction) ||
-      BuildDifference(instruction) || BuildShift(instruction) || BuildExtract(instruction) ||
-      BuildInsert(instruction)) {
+  if (BuildTest(instruction) || BuildLimit(instruction) || BuildDifference(instruction) ||
+      BuildShift(instruction) || BuildExtract(instruction) || BuildInsert(instruction)) {
     return;
   }
   for (const SimpleRow& row : kFloatRows) {
@@ -141,7 +141,8 @@ void ProgramBuilder::BuildSimple(const Instruction& instruction, Operation opera
     if (modified == kNone) {
       sources.Add(Read(source, destination.mask, kind));
     } else {
-      sources.Add(ReadUnmodified(source, destination.mask));
+      sources.Add(ReadsNeighbours(operation) ? ReadAsNeighbour(source, destination.mask)
+                                             : ReadUnmodified(source, destination.mask));
       modifiers |= (source.absolute * kAbsolute | source.negate * kNegate) << (2 * (i - 1));
     }
   }

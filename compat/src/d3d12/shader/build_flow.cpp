@@ -250,6 +250,7 @@ void ProgramBuilder::BuildJump(const Instruction& instruction) {
 void ProgramBuilder::BuildReturn(const Instruction& instruction) {
   const bool is_last = blocks_.size() == 1;
   returns_early_ = returns_early_ || !is_last || instruction.opcode == Opcode::kRetC;
+  SettleForNeighbours();
   if (instruction.opcode == Opcode::kRet) {
     Word(OperationWord(Operation::kReturn));
     MeetNext();

@@ -85,8 +85,10 @@ void ProgramBuilder::BuildTexture(const Instruction& instruction, Operation oper
     for (Places* gradients : {&x_gradients, &y_gradients}) {
       for (int i = 0; i < 3; ++i) (*gradients)[i] = PlaceWord(NextScratch());
     }
-    Emit(Operation::kDerivativeXCoarse, 7, x_gradients, {coordinates});
-    Emit(Operation::kDerivativeYCoarse, 7, y_gradients, {coordinates});
+    const Places places = ReadAsNeighbour(operands[1], 7);
+    const int modifiers = operands[1].absolute * kAbsolute | operands[1].negate * kNegate;
+    Emit(Operation::kDerivativeXCoarseModified, 7, x_gradients, {places}, modifiers);
+    Emit(Operation::kDerivativeYCoarseModified, 7, y_gradients, {places}, modifiers);
     x_gradients = Resolve(x_gradients, 7);
     y_gradients = Resolve(y_gradients, 7);
   }

@@ -31,6 +31,10 @@ void ProgramBuilder::FindWrites() {
   for (uint32_t i = 0; i < source_.instructions.size(); ++i) {
     const Instruction& instruction = source_.instructions[i];
     switch (instruction.opcode) {
+      case Opcode::kRet:
+      case Opcode::kRetC:
+        may_return_early_ = may_return_early_ || i + 1 < source_.instructions.size();
+        break;
       case Opcode::kIf:
       case Opcode::kLoop:
       case Opcode::kSwitch:
@@ -78,8 +82,7 @@ bool ProgramBuilder::MayStandApart(uint16_t place) const {
   const uint32_t number = place / kPlaceScale;
   const bool is_scratch = number <= kScratchCount;
   const bool is_temp = number >= first_temp_ && number < first_temp_ + source_.temp_count * 4;
-  return (is_scratch || (is_temp && !lifetimes_.IsObserved(number - first_temp_))) &&
-         HasRoomForUniforms();
+  return (is_scratch || is_temp) && HasRoomForUniforms();
 }
 
 bool ProgramBuilder::HasRoomForUniforms() const {
@@ -145,16 +148,50 @@ void ProgramBuilder::Settle(uint32_t first, uint32_t last, bool is_jump) {
       needed.push_back(place);
     }
   }
-  for (size_t i = 0; i < needed.size(); i += 4) {
-    const size_t count = std::min<size_t>(4, needed.size() - i);
-    Word(OperationWord(Operation::kMove, static_cast<int>(count)));
-    for (size_t j = i; j < i + count; ++j) {
-      Word(needed[j]);
-      Word(Resolve(needed[j]));
-    }
-  }
+  MoveHome(needed);
   if (is_jump) return;
   for (const uint16_t place : settled) uniform_of_[place / kPlaceScale] = 0;
+}
+
+// The pixels that stay may still read registers of those that leave.
+void ProgramBuilder::SettleForNeighbours() {
+  std::vector<uint16_t> needed;
+  for (const uint16_t place : held_uniforms_) {
+    const uint32_t number = place / kPlaceScale;
+    if (uniform_of_[number] && lifetimes_.IsNeeded(instruction_index_, number - first_temp_)) {
+      needed.push_back(place);
+    }
+  }
+  MoveHome(needed);
+}
+
+// For derivatives: pixels that have returned left their values in the register itself, so it has to
+// hold those of the others as well.
+ProgramBuilder::Places ProgramBuilder::ReadAsNeighbour(const Operand& operand, uint8_t mask) {
+  if (operand.type != OperandType::kTemp || !may_return_early_) {
+    return ReadUnmodified(operand, mask);
+  }
+  const Place first = FindRegister(operand);
+  Places places{};
+  std::vector<uint16_t> apart;
+  for (int i = 0; i < 4; ++i) {
+    if (!(mask >> i & 1)) continue;
+    places[i] = PlaceWord(first + operand.swizzle[i]);
+    if (uniform_of_[places[i] / kPlaceScale]) apart.push_back(places[i]);
+  }
+  MoveHome(apart);
+  return places;
+}
+
+void ProgramBuilder::MoveHome(const std::vector<uint16_t>& places) {
+  for (size_t i = 0; i < places.size(); i += 4) {
+    const size_t count = std::min<size_t>(4, places.size() - i);
+    Word(OperationWord(Operation::kMove, static_cast<int>(count)));
+    for (size_t j = i; j < i + count; ++j) {
+      Word(places[j]);
+      Word(Resolve(places[j]));
+    }
+  }
 }
 
 // Reading a register that was never written gives 0, not what the last pixels left there.

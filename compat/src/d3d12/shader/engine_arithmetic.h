@@ -50,6 +50,10 @@ inline Words GuardedMultiply(Words a, Words b) {
   return W(F(a) * F(b)) & ~(W(F(a) == F(zero)) | W(F(b) == F(zero)));
 }
 
+inline Words GuardedMultiplyAdd(Words a, Words b, Words c) {
+  return W(F(GuardedMultiply(a, b)) + F(c));
+}
+
 // A number wins over NaN; of two zeros the greater (+0) or the smaller (-0) does.
 inline Words Max(Words a, Words b) {
   const Words left = Select(IsNan(F(a)), b, a);
@@ -284,6 +288,18 @@ inline Words RemainderBy(Words a, Words divisor, Words factor, uint32_t shift) {
 inline Words MoveModified(Words a) {
   return a;
 }
+inline Words DerivativeXCoarseModified(Words a) {
+  return DerivativeXCoarse(a);
+}
+inline Words DerivativeXFineModified(Words a) {
+  return DerivativeXFine(a);
+}
+inline Words DerivativeYCoarseModified(Words a) {
+  return DerivativeYCoarse(a);
+}
+inline Words DerivativeYFineModified(Words a) {
+  return DerivativeYFine(a);
+}
 inline Words AddModified(Words a, Words b) {
   return Add(a, b);
 }
@@ -295,6 +311,9 @@ inline Words MultiplyAddModified(Words a, Words b, Words c) {
 }
 inline Words GuardedMultiplyModified(Words a, Words b) {
   return GuardedMultiply(a, b);
+}
+inline Words GuardedMultiplyAddModified(Words a, Words b, Words c) {
+  return GuardedMultiplyAdd(a, b, c);
 }
 inline Words MinModified(Words a, Words b) {
   return Min(a, b);

@@ -15,40 +15,6 @@ constexpr int kMaxRounds = 12;
 // Beyond this the sets would take more memory than they save time.
 constexpr size_t kMaxSetWords = 1 << 22;
 
-// Instructions that do more than write to their destinations.
-bool HasEffects(Opcode opcode) {
-  switch (opcode) {
-    case Opcode::kStoreRaw:
-    case Opcode::kStoreUavTyped:
-    case Opcode::kAtomicAnd:
-    case Opcode::kAtomicOr:
-    case Opcode::kEmitStream:
-    case Opcode::kCutStream:
-      return true;
-    default:
-      return false;
-  }
-}
-
-// Each component of the result comes from the same one of every source.
-bool IsByComponent(Opcode opcode) {
-  switch (opcode) {
-    case Opcode::kDp2:
-    case Opcode::kDp3:
-    case Opcode::kDp4:
-    case Opcode::kLd:
-    case Opcode::kLdMs:
-    case Opcode::kLdRaw:
-    case Opcode::kLdUavTyped:
-    case Opcode::kLod:
-    case Opcode::kSampleL:
-    case Opcode::kSampleD:
-      return false;
-    default:
-      return !HasEffects(opcode);
-  }
-}
-
 }  // namespace
 
 Lifetimes::Lifetimes(ShaderCode& code) : code_(code), flows_(code.instructions.size()) {
@@ -73,9 +39,20 @@ Lifetimes::Lifetimes(ShaderCode& code) : code_(code), flows_(code.instructions.s
 }
 
 void Lifetimes::FindObserved() {
-  observed_.resize(code_.temp_count * 4);
-  for (const Instruction& instruction : code_.instructions) {
+  observed_until_.resize(code_.temp_count * 4);
+  std::vector<uint32_t> in_loop;  // Components read since the start of the outermost loop.
+  int loop_depth = 0;
+  for (uint32_t i = 0; i < code_.instructions.size(); ++i) {
+    const Instruction& instruction = code_.instructions[i];
     switch (instruction.opcode) {
+      case Opcode::kLoop:
+        ++loop_depth;
+        continue;
+      case Opcode::kEndLoop:
+        if (--loop_depth) continue;
+        for (const uint32_t component : in_loop) observed_until_[component] = i;
+        in_loop.clear();
+        continue;
       case Opcode::kDerivRtxCoarse:
       case Opcode::kDerivRtxFine:
       case Opcode::kDerivRtyCoarse:
@@ -87,15 +64,25 @@ void Lifetimes::FindObserved() {
     }
     const Operand& operand = instruction.operands[1];
     if (!IsTemp(operand)) continue;
-    for (const uint8_t component : operand.swizzle) {
-      observed_[operand.indices[0].immediate * 4 + component] = true;
+    for (const uint8_t from : operand.swizzle) {
+      const uint32_t component = operand.indices[0].immediate * 4 + from;
+      observed_until_[component] = i;
+      if (loop_depth) in_loop.push_back(component);
     }
   }
 }
 
+Lifetimes::Set Lifetimes::ObservedAfter(uint32_t index) const {
+  Set observed(live_.size());
+  for (uint32_t i = 0; i < observed_until_.size(); ++i) {
+    if (index < observed_until_[i]) observed[i / 64] |= uint64_t{1} << i % 64;
+  }
+  return observed;
+}
+
 bool Lifetimes::IsNeeded(uint32_t flow_instruction, uint32_t component) const {
   const Set& needed = flows_[flow_instruction].needed;
-  return needed.empty() || needed[component / 64] >> component % 64 & 1 || observed_[component];
+  return needed.empty() || needed[component / 64] >> component % 64 & 1;
 }
 
 bool Lifetimes::IsTemp(const Operand& operand) const {
@@ -220,17 +207,21 @@ void Lifetimes::WalkFlow(uint32_t index) {
       live_ = start.after;
       break;
     case Opcode::kRet:
-      std::fill(live_.begin(), live_.end(), 0);
+      live_ = ObservedAfter(index);
+      break;
+    case Opcode::kRetC:
+      if (is_final_) flow.needed = ObservedAfter(index);
+      Join(ObservedAfter(index));
       break;
     default:
       break;
   }
-  if (is_final_) flow.needed = live_;
+  if (is_final_ && instruction.opcode != Opcode::kRetC) flow.needed = live_;
   if (instruction.operand_count) {
     if (is_final_ && IsTemp(instruction.operands[0])) {
       Operand& operand = code_.instructions[index].operands[0];
       const uint32_t component = operand.indices[0].immediate * 4 + operand.swizzle[0];
-      operand.is_last_use = !IsLive(component) && !observed_[component];
+      operand.is_last_use = !IsLive(component);
     }
     Read(instruction.operands[0], 1);
   }
@@ -248,22 +239,10 @@ void Lifetimes::WalkInstruction(uint32_t index) {
     masks[i] = operand.type == OperandType::kNull ? 0 : operand.mask;
     const uint32_t first = operand.indices[0].immediate * 4;
     for (int component = 0; component < 4 && IsTemp(operand); ++component) {
-      const bool is_read = IsLive(first + component) || observed_[first + component];
-      if (!is_read) masks[i] &= ~(1 << component);
+      if (!IsLive(first + component)) masks[i] &= ~(1 << component);
     }
     written |= masks[i];
     is_used = is_used || masks[i];
-  }
-  if (is_final_) {
-    for (int i = destination_count; i < instruction.operand_count; ++i) {
-      Operand& operand = instruction.operands[i];
-      if (!IsTemp(operand)) continue;
-      operand.is_last_use = true;
-      for (const uint8_t from : operand.swizzle) {
-        const uint32_t component = operand.indices[0].immediate * 4 + from;
-        operand.is_last_use = operand.is_last_use && !IsLive(component) && !observed_[component];
-      }
-    }
   }
   for (int i = 0; i < destination_count && !has_effects; ++i) {
     Operand& operand = instruction.operands[i];
@@ -280,6 +259,14 @@ void Lifetimes::WalkInstruction(uint32_t index) {
   instruction.is_dead = !is_used;
   if (!is_used) return;
   const uint8_t read = IsByComponent(instruction.opcode) ? written : 0xF;
+  for (int i = destination_count; i < instruction.operand_count && is_final_; ++i) {
+    Operand& operand = instruction.operands[i];
+    operand.is_last_use = IsTemp(operand);
+    for (int component = 0; component < 4 && operand.is_last_use; ++component) {
+      const uint32_t from = operand.indices[0].immediate * 4 + operand.swizzle[component];
+      if (read >> component & 1 && IsLive(from)) operand.is_last_use = false;
+    }
+  }
   for (int i = has_effects ? 0 : destination_count; i < instruction.operand_count; ++i) {
     Read(instruction.operands[i], read);
   }

@@ -15,14 +15,15 @@ class Lifetimes {
   // dead instructions there. Components are numbered register * 4 + component.
   explicit Lifetimes(ShaderCode& code);
 
-  // Read by instructions of other pixels in the quad, which may have left the way long ago.
-  bool IsObserved(uint32_t component) const { return observed_[component]; }
-
-  // Read before it is written, on some way at least.
-  bool IsReadFirst(uint32_t component) const { return IsLive(component) || IsObserved(component); }
+  // Read before it is written, on some way at least. Derivatives read registers of pixels that may
+  // never have come by.
+  bool IsReadFirst(uint32_t component) const {
+    return IsLive(component) || observed_until_[component];
+  }
 
   // Whether a value is needed on the way that leads over an instruction of the control flow: into a
-  // block, out of a branch or, for a jump, to its target.
+  // block, out of a branch or, for a jump, to its target. Behind a return only the other pixels of
+  // the quad may need it.
   bool IsNeeded(uint32_t flow_instruction, uint32_t component) const;
 
  private:
@@ -41,6 +42,8 @@ class Lifetimes {
   };
 
   void FindObserved();
+  // What derivatives may still read of a pixel that returns here.
+  Set ObservedAfter(uint32_t index) const;
   // False for blocks that do not fit each other.
   bool FindBlocks();
   void Walk();
@@ -52,7 +55,8 @@ class Lifetimes {
   bool IsTemp(const Operand& operand) const;
 
   ShaderCode& code_;
-  std::vector<bool> observed_;
+  // By component: the last instruction before which a derivative may follow; 0 without any.
+  std::vector<uint32_t> observed_until_;
   std::vector<Flow> flows_;
   Set live_;
   bool has_changed_ = false;

@@ -18,6 +18,7 @@ namespace compat::shader {
   X(Divide, 2)                                                                         \
   X(MultiplyAdd, 3)                                                                    \
   X(GuardedMultiply, 2) /* 0 where a factor is, whatever the other. */                 \
+  X(GuardedMultiplyAdd, 3)                                                             \
   X(Min, 2)                                                                            \
   X(Max, 2)                                                                            \
   X(MinNumber, 2) /* The second operand is a constant that is neither NaN nor zero. */ \
@@ -89,17 +90,22 @@ namespace compat::shader {
 
 // With a word before the places: a modifier of two bits for each of the places read, `kAbsolute`
 // and `kNegate`.
-#define COMPAT_SHADER_MODIFIED(X) \
-  X(MoveModified, 1)              \
-  X(AddModified, 2)               \
-  X(MultiplyModified, 2)          \
-  X(MultiplyAddModified, 3)       \
-  X(GuardedMultiplyModified, 2)   \
-  X(MinModified, 2)               \
-  X(MaxModified, 2)               \
-  X(EqualModified, 2)             \
-  X(NotEqualModified, 2)          \
-  X(LessModified, 2)              \
+#define COMPAT_SHADER_MODIFIED(X)  \
+  X(MoveModified, 1)               \
+  X(DerivativeXCoarseModified, 1)  \
+  X(DerivativeXFineModified, 1)    \
+  X(DerivativeYCoarseModified, 1)  \
+  X(DerivativeYFineModified, 1)    \
+  X(AddModified, 2)                \
+  X(MultiplyModified, 2)           \
+  X(MultiplyAddModified, 3)        \
+  X(GuardedMultiplyModified, 2)    \
+  X(GuardedMultiplyAddModified, 3) \
+  X(MinModified, 2)                \
+  X(MaxModified, 2)                \
+  X(EqualModified, 2)              \
+  X(NotEqualModified, 2)           \
+  X(LessModified, 2)               \
   X(GreaterEqualModified, 2)
 
 // Worked out value by value; one place read per component.
@@ -181,6 +187,13 @@ constexpr int NumberOperandCount(Operation operation) {
     default:
       return 0;
   }
+}
+
+// Derivatives read the other pixels of the quad, too.
+constexpr bool ReadsNeighbours(Operation operation) {
+  return (operation >= Operation::kDerivativeXCoarse && operation <= Operation::kDerivativeYFine) ||
+         (operation >= Operation::kDerivativeXCoarseModified &&
+          operation <= Operation::kDerivativeYFineModified);
 }
 
 // Whether a word of modifiers precedes the places.

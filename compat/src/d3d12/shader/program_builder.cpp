@@ -1,6 +1,7 @@
 #include "program_builder.h"
 
 #include "execution.h"
+#include "forwarding.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,6 +15,11 @@ namespace {
 constexpr uint32_t kMaxPlaces = 0x10000 / kPlaceScale;
 
 }  // namespace
+
+ProgramBuilder::ProgramBuilder(ShaderCode& source, Program& program, std::string& error)
+    : source_(source), lifetimes_(source), program_(program), error_(error) {
+  ForwardResults(source);
+}
 
 bool ProgramBuilder::Fail(const std::string& reason) {
   if (good_) {
@@ -231,7 +237,9 @@ void ProgramBuilder::Emit(Operation operation, uint8_t mask, const Places& targe
                           const Sources& operands, int modifiers) {
   Sources sources = operands;
   const int place_count = sources.count - NumberOperandCount(operation);
-  for (int i = 0; i < place_count; ++i) sources.places[i] = Resolve(sources.places[i], mask);
+  for (int i = 0; i < place_count && !ReadsNeighbours(operation); ++i) {
+    sources.places[i] = Resolve(sources.places[i], mask);
+  }
 
   uint8_t varying = 0;
   Places uniforms{};

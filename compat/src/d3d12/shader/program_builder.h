@@ -16,8 +16,7 @@ namespace compat::shader {
 class ProgramBuilder {
  public:
   // Takes out of the code what has no effect.
-  ProgramBuilder(ShaderCode& source, Program& program, std::string& error)
-      : source_(source), lifetimes_(source), program_(program), error_(error) {}
+  ProgramBuilder(ShaderCode& source, Program& program, std::string& error);
 
   bool Build();
 
@@ -85,6 +84,7 @@ class ProgramBuilder {
   // Operands.
   Places Read(const Operand& operand, uint8_t mask, Kind kind);
   Places ReadUnmodified(const Operand& operand, uint8_t mask);
+  Places ReadAsNeighbour(const Operand& operand, uint8_t mask);
   Places ReadConstants(const Operand& operand, uint8_t mask);
   Places ReadIndexed(const Operand& operand, uint8_t mask);
   Places ReadVertex(const Operand& operand, uint8_t mask);
@@ -110,6 +110,8 @@ class ProgramBuilder {
   uint16_t UniformResult(const std::vector<uint16_t>& key);
   void ListCleared();
   void Settle(uint32_t first, uint32_t last, bool is_jump = false);
+  void SettleForNeighbours();
+  void MoveHome(const std::vector<uint16_t>& places);
 
   // Code.
   void Word(uint32_t value) { program_.code.push_back(static_cast<uint16_t>(value)); }
@@ -129,7 +131,11 @@ class ProgramBuilder {
   void BuildPair(const Instruction& instruction, Operation first, Operation second, Kind kind);
   void EmitPair(const Instruction& instruction, Operation first, const Sources& first_sources,
                 Operation second, const Sources& second_sources);
-  bool BuildGuardedProduct(const Instruction& multiply);
+  void BuildProduct(const Instruction& multiply);
+  bool TakeGuard(Instruction& multiply);
+  bool TakeSum(Instruction& multiply);
+  // The next instruction behind that index with any effect, or null; the index moves on to it.
+  const Instruction* Following(uint32_t& index) const;
   bool BuildLimit(const Instruction& instruction);
   bool BuildDifference(const Instruction& instruction);
   bool BuildShift(const Instruction& instruction);
@@ -184,8 +190,9 @@ class ProgramBuilder {
   std::vector<std::vector<uint32_t>> writes_;
   std::vector<uint32_t> block_ends_;
 
-  std::vector<bool> is_written_;  // By place: outputs that every lane writes.
-  bool returns_early_ = false;
+  std::vector<bool> is_written_;   // By place: outputs that every lane writes.
+  bool returns_early_ = false;     // So far.
+  bool may_return_early_ = false;  // Anywhere.
 
   // The value and the bits that the next if is about.
   struct Test {

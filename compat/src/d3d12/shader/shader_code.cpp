@@ -465,6 +465,38 @@ const OpcodeInfo& GetOpcodeInfo(Opcode opcode) {
   return number < kOpcodeCount ? kOpcodeTable[number] : kNone;
 }
 
+bool HasEffects(Opcode opcode) {
+  switch (opcode) {
+    case Opcode::kStoreRaw:
+    case Opcode::kStoreUavTyped:
+    case Opcode::kAtomicAnd:
+    case Opcode::kAtomicOr:
+    case Opcode::kEmitStream:
+    case Opcode::kCutStream:
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool IsByComponent(Opcode opcode) {
+  switch (opcode) {
+    case Opcode::kDp2:
+    case Opcode::kDp3:
+    case Opcode::kDp4:
+    case Opcode::kLd:
+    case Opcode::kLdMs:
+    case Opcode::kLdRaw:
+    case Opcode::kLdUavTyped:
+    case Opcode::kLod:
+    case Opcode::kSampleL:
+    case Opcode::kSampleD:
+      return false;
+    default:
+      return !HasEffects(opcode);
+  }
+}
+
 bool ReadShaderCode(std::span<const uint32_t> tokens, ShaderCode& code, std::string& error) {
   return Reader(tokens, code, error).Read();
 }

@@ -30,7 +30,7 @@ struct Operand {
   std::array<uint8_t, 4> swizzle = {0, 1, 2, 3};  // Components read.
   bool absolute = false;
   bool negate = false;
-  bool is_last_use = false;  // Nobody reads these components again; by Lifetimes.
+  bool is_last_use = false;  // Nobody reads these values again; by Lifetimes.
   uint8_t index_count = 0;
   std::array<Index, 3> indices;
   std::array<uint32_t, 4> immediate{};
@@ -113,5 +113,10 @@ struct OpcodeInfo {
 
 // Without a name for numbers that are no instruction here.
 const OpcodeInfo& GetOpcodeInfo(dxbc::Opcode opcode);
+
+// Instructions that do more than write to their destinations.
+bool HasEffects(dxbc::Opcode opcode);
+// Each component of the result comes from the same one of every source.
+bool IsByComponent(dxbc::Opcode opcode);
 
 }  // namespace compat::shader
