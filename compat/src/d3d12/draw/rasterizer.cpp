@@ -3,6 +3,7 @@
 #include <immintrin.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 
 namespace compat::d3d12 {
@@ -10,7 +11,7 @@ namespace {
 
 constexpr int kBlockSize = 8;
 
-// Moves the bit of each pixel to its first sample.
+// Moves the bit of each pixel of a quad to its first sample.
 constexpr Coverage Spread(uint32_t pixels) {
   return static_cast<Coverage>((pixels & 1) | (pixels & 2) << 3 | (pixels & 4) << 6 |
                                (pixels & 8) << 9);
@@ -21,19 +22,26 @@ constexpr Coverage WholePixels(uint32_t pixels, uint32_t samples) {
   return static_cast<Coverage>(Spread(pixels) * (samples > 1 ? 15 : 1));
 }
 
-// The pixels of the quad that lie within the area.
-uint32_t PixelsWithin(const Area& area, int x, int y) {
-  uint32_t pixels = 15;
-  if (x < area.left) pixels &= 0b1010;
-  if (x + 1 >= area.right) pixels &= 0b0101;
-  if (y < area.top) pixels &= 0b1100;
-  if (y + 1 >= area.bottom) pixels &= 0b0011;
+// A bit for each pixel of a block, row by row.
+using BlockPixels = uint64_t;
+
+// The pixels of the block at that place that lie within the area.
+BlockPixels PixelsWithin(const Area& area, int x, int y) {
+  const auto sides = [](int first, int end) {
+    return (1u << std::min(end, kBlockSize)) - (1u << std::max(first, 0));
+  };
+  const BlockPixels columns = sides(area.left - x, area.right - x);
+  const BlockPixels rows = sides(area.top - y, area.bottom - y);
+  BlockPixels pixels = 0;
+  for (int row = 0; row < kBlockSize; ++row) {
+    if (rows >> row & 1) pixels |= columns << (row * kBlockSize);
+  }
   return pixels;
 }
 
-// A side of a triangle as a function of the pixel: positive inside, and 0 or more on it if the pixel
-// belongs to the triangle then. Its values are those of exact arithmetic, rounded down to multiples
-// of 256, which changes no sign.
+// A side of a triangle as a function of the pixel: positive inside, and 0 or more on it if the
+// pixel belongs to the triangle then. Its values are those of exact arithmetic, rounded down to
+// multiples of 256, which changes no sign.
 struct Edge {
   int32_t x_step;
   int32_t y_step;
@@ -66,59 +74,85 @@ Edge MakeEdge(const Primitive& triangle, int from, int to, int left, int top, ui
   return edge;
 }
 
+// The pixels of a block where all sides are positive, which have these values at its first pixel.
+BlockPixels PixelsInside(const Edge* edges, const int32_t* values) {
+  __m128i left[3];
+  __m128i right[3];
+  __m128i down[3];
+  for (int i = 0; i < 3; ++i) {
+    const int32_t step = edges[i].x_step;
+    left[i] = _mm_add_epi32(_mm_set1_epi32(values[i]), _mm_setr_epi32(0, step, 2 * step, 3 * step));
+    right[i] = _mm_add_epi32(left[i], _mm_set1_epi32(4 * step));
+    down[i] = _mm_set1_epi32(edges[i].y_step);
+  }
+  BlockPixels outside = 0;
+  for (int row = 0; row < kBlockSize; ++row) {
+    const __m128i left_signs = _mm_or_si128(_mm_or_si128(left[0], left[1]), left[2]);
+    const __m128i right_signs = _mm_or_si128(_mm_or_si128(right[0], right[1]), right[2]);
+    const int signs = _mm_movemask_ps(_mm_castsi128_ps(left_signs)) |
+                      _mm_movemask_ps(_mm_castsi128_ps(right_signs)) << 4;
+    outside |= static_cast<BlockPixels>(signs) << (row * kBlockSize);
+    for (int i = 0; i < 3; ++i) {
+      left[i] = _mm_add_epi32(left[i], down[i]);
+      right[i] = _mm_add_epi32(right[i], down[i]);
+    }
+  }
+  return ~outside;
+}
+
+// Passes on the quads of a block in which any sample is covered; `covered` has a mask per sample.
+template <uint32_t kSamples>
+void AddQuads(const BlockPixels* covered, int x, int y, QuadSink& sink) {
+  constexpr BlockPixels kFirstPixels = 0x0055005500550055;
+  BlockPixels quads = 0;
+  for (uint32_t i = 0; i < kSamples; ++i) quads |= covered[i];
+  quads |= quads >> kBlockSize;
+  quads |= quads >> 1;
+  for (quads &= kFirstPixels; quads; quads &= quads - 1) {
+    const int first = std::countr_zero(quads);
+    uint32_t coverage = 0;
+    for (uint32_t i = 0; i < kSamples; ++i) {
+      const BlockPixels pixels = covered[i] >> first;
+      coverage |= Spread((pixels & 3) | (pixels >> (kBlockSize - 2) & 12)) << i;
+    }
+    sink.AddQuad(x + first % kBlockSize, y + first / kBlockSize, static_cast<Coverage>(coverage));
+  }
+}
+
 template <uint32_t kSamples>
 void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, int top,
                        QuadSink& sink) {
   Edge edges[3];
-  __m128i in_quad[3];  // From the quad's first pixel to each of the four.
   for (int i = 0; i < 3; ++i) {
-    const Edge& edge = edges[i] = MakeEdge(triangle, i, i == 2 ? 0 : i + 1, left, top, kSamples);
-    in_quad[i] = _mm_setr_epi32(0, edge.x_step, edge.y_step, edge.x_step + edge.y_step);
+    edges[i] = MakeEdge(triangle, i, i == 2 ? 0 : i + 1, left, top, kSamples);
   }
   constexpr int kLast = kBlockSize - 1;
-  for (int block_y = area.top & -kBlockSize; block_y < area.bottom; block_y += kBlockSize) {
-    for (int block_x = area.left & -kBlockSize; block_x < area.right; block_x += kBlockSize) {
+  for (int y = area.top & -kBlockSize; y < area.bottom; y += kBlockSize) {
+    for (int x = area.left & -kBlockSize; x < area.right; x += kBlockSize) {
       int32_t base[3];
       bool is_outside = false;
       bool is_inside = true;
       for (int i = 0; i < 3; ++i) {
         const Edge& edge = edges[i];
-        base[i] = edge.x_step * (block_x - left) + edge.y_step * (block_y - top);
+        base[i] = edge.x_step * (x - left) + edge.y_step * (y - top);
         const int32_t rise = kLast * (std::max(edge.x_step, 0) + std::max(edge.y_step, 0));
         const int32_t fall = kLast * (std::min(edge.x_step, 0) + std::min(edge.y_step, 0));
         is_outside |= edge.highest + base[i] + rise < 0;
         is_inside &= edge.lowest + base[i] + fall >= 0;
       }
       if (is_outside) continue;
-      const int end_y = std::min(block_y + kBlockSize, area.bottom);
-      const int end_x = std::min(block_x + kBlockSize, area.right);
-      for (int y = std::max(block_y, area.top & ~1); y < end_y; y += 2) {
-        for (int x = std::max(block_x, area.left & ~1); x < end_x; x += 2) {
-          uint32_t coverage = WholePixels(15, kSamples);
-          if (!is_inside) {
-            __m128i values[3];
-            for (int i = 0; i < 3; ++i) {
-              const int32_t value = base[i] + edges[i].x_step * (x - block_x) +
-                                    edges[i].y_step * (y - block_y);
-              values[i] = _mm_add_epi32(_mm_set1_epi32(value), in_quad[i]);
-            }
-            coverage = 0;
-            for (uint32_t sample = 0; sample < kSamples; ++sample) {
-              __m128i signs = _mm_setzero_si128();
-              for (int i = 0; i < 3; ++i) {
-                signs = _mm_or_si128(
-                    signs, _mm_add_epi32(values[i], _mm_set1_epi32(edges[i].origin[sample])));
-              }
-              const int outside = _mm_movemask_ps(_mm_castsi128_ps(signs));
-              coverage |= Spread(static_cast<uint32_t>(~outside & 15)) << sample;
-            }
-          }
-          if (x < area.left || y < area.top || x + 1 >= area.right || y + 1 >= area.bottom) {
-            coverage &= WholePixels(PixelsWithin(area, x, y), kSamples);
-          }
-          if (coverage) sink.AddQuad(x, y, static_cast<Coverage>(coverage));
-        }
+      const bool is_whole = x >= area.left && y >= area.top && x + kBlockSize <= area.right &&
+                            y + kBlockSize <= area.bottom;
+      const BlockPixels wanted = is_whole ? ~BlockPixels{0} : PixelsWithin(area, x, y);
+      BlockPixels covered[kSamples];
+      for (uint32_t sample = 0; sample < kSamples; ++sample) {
+        covered[sample] = wanted;
+        if (is_inside) continue;
+        int32_t values[3];
+        for (int i = 0; i < 3; ++i) values[i] = base[i] + edges[i].origin[sample];
+        covered[sample] &= PixelsInside(edges, values);
       }
+      AddQuads<kSamples>(covered, x, y, sink);
     }
   }
 }
@@ -256,9 +290,9 @@ void Rasterize(const Primitive& primitive, int tile_x, int tile_y, uint32_t samp
       RasterizeLine(primitive, area, samples, sink);
       break;
     case Primitive::Kind::kPoint: {
-      const int x = area.left & ~1;
-      const int y = area.top & ~1;
-      sink.AddQuad(x, y, WholePixels(PixelsWithin(area, x, y), samples));
+      // Exactly one pixel.
+      const uint32_t pixel = 1u << ((area.left & 1) + 2 * (area.top & 1));
+      sink.AddQuad(area.left & ~1, area.top & ~1, WholePixels(pixel, samples));
     }
   }
 }
