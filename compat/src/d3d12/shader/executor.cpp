@@ -45,6 +45,12 @@ void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources
     // Inputs that nobody provides.
     std::memset(file_.get(), 0, program->first_output * sizeof(Lanes));
     for (const auto& immediate : program->immediates) fill(immediate.place, immediate.value);
+    for (int i = 0; i < 3; ++i) {
+      const auto find = [&](dxbc::OperandType type) { return program->FindInput(type, 0, i); };
+      thread_places_.group[i] = find(dxbc::OperandType::kInputThreadGroupId);
+      thread_places_.thread[i] = find(dxbc::OperandType::kInputThreadId);
+      thread_places_.in_group[i] = find(dxbc::OperandType::kInputThreadIdInGroup);
+    }
   }
   for (const Program::Constant& constant : program->constants) {
     const std::span<const uint32_t> words = constant.buffer == Program::kImmediateBuffer
@@ -81,14 +87,27 @@ Executor::Result Executor::Run(LaneMask occupied, LaneMask writing) {
   return {writing & occupied & ~execution.writing, execution.is_over_budget};
 }
 
+int Executor::AddThreads(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& first,
+                         int first_lane) {
+  const auto& size = program_->declarations.thread_group_size;
+  const int count = std::min(kLaneCount - first_lane, static_cast<int>(size[0] - first[0]));
+  for (int i = 0; i < 3; ++i) {
+    const auto fill = [&](Place place, uint32_t value) {
+      if (!place) return;
+      uint32_t* words = lanes(place).words + first_lane;
+      for (int lane = 0; lane < count; ++lane) words[lane] = value + (i ? 0 : lane);
+    };
+    fill(thread_places_.in_group[i], first[i]);
+    fill(thread_places_.thread[i], group[i] * size[i] + first[i]);
+    if (const Place place = thread_places_.group[i]) {
+      std::fill_n(lanes(place).words + first_lane, count, group[i]);
+    }
+  }
+  return count;
+}
+
 Executor::Result Executor::RunThreadGroup(const std::array<uint32_t, 3>& group) {
   const auto& size = program_->declarations.thread_group_size;
-  const auto set = [&](dxbc::OperandType type, int component, int lane, uint32_t value) {
-    // Place 0 takes what the shader does not ask for.
-    if (const Place place = program_->FindInput(type, 0, component)) {
-      lanes(place).words[lane] = value;
-    }
-  };
   Result result;
   int lane = 0;
   const auto run = [&] {
@@ -99,13 +118,11 @@ Executor::Result Executor::RunThreadGroup(const std::array<uint32_t, 3>& group) 
   std::array<uint32_t, 3> thread;
   for (thread[2] = 0; thread[2] < size[2]; ++thread[2]) {
     for (thread[1] = 0; thread[1] < size[1]; ++thread[1]) {
-      for (thread[0] = 0; thread[0] < size[0]; ++thread[0]) {
-        for (int i = 0; i < 3; ++i) {
-          set(dxbc::OperandType::kInputThreadIdInGroup, i, lane, thread[i]);
-          set(dxbc::OperandType::kInputThreadGroupId, i, lane, group[i]);
-          set(dxbc::OperandType::kInputThreadId, i, lane, group[i] * size[i] + thread[i]);
-        }
-        if (++lane == kLaneCount) run();
+      for (thread[0] = 0; thread[0] < size[0];) {
+        const int count = AddThreads(group, thread, lane);
+        thread[0] += static_cast<uint32_t>(count);
+        lane += count;
+        if (lane == kLaneCount) run();
       }
     }
   }

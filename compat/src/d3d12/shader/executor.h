@@ -52,11 +52,22 @@ class Executor {
     void operator()(Lanes* lanes) const { std::free(lanes); }
   };
 
+  // Where a compute shader finds out which thread it is; 0 for what it does not ask.
+  struct ThreadPlaces {
+    std::array<Place, 3> group{};
+    std::array<Place, 3> thread{};
+    std::array<Place, 3> in_group{};
+  };
+
   void Execute(const uint16_t* code, LaneMask occupied);
+  // The lanes from the first one on get the threads of a row; returns how many there was room for.
+  int AddThreads(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& first,
+                 int first_lane);
 
   std::shared_ptr<const Program> program_;
   std::unique_ptr<Lanes[], Free> file_;
   uint32_t file_size_ = 0;
+  ThreadPlaces thread_places_;
   int64_t budget_ = kDefaultBudget;
   Execution execution_;
 };
