@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "resource.h"
-#include "texture/sampling.h"
+#include "texture/texels.h"
 
 namespace compat::d3d12 {
 namespace {
@@ -17,19 +17,23 @@ void ForEachLane(LaneMask lanes, Function function) {
   for (; lanes; lanes &= lanes - 1) function(std::countr_zero(lanes));
 }
 
-SamplingRequest MakeRequest(const TextureView& view, const shader::Sampler& sampler,
-                            const TextureAccess& access) {
-  SamplingRequest request;
+TexelRequest MakeRequest(const TextureView& view, const TextureAccess& access) {
+  TexelRequest request{};
   request.view = &view;
-  request.sampler = &sampler;
   request.lanes = access.lanes;
-  request.level = nullptr;
+  for (int i = 0; i < 3; ++i) request.coordinates[i] = access.coordinates[i]->floats();
+  for (int i = 0; i < 4; ++i) request.texels[i] = (*access.texels)[i].floats();
+  return request;
+}
+
+TexelRequest MakeRequest(const TextureView& view, const shader::Sampler& sampler,
+                         const TextureAccess& access) {
+  TexelRequest request = MakeRequest(view, access);
+  request.sampler = &sampler;
   for (int i = 0; i < 3; ++i) {
-    request.coordinates[i] = access.coordinates[i]->floats();
     request.x_gradients[i] = access.x_gradients[i]->floats();
     request.y_gradients[i] = access.y_gradients[i]->floats();
   }
-  for (int i = 0; i < 4; ++i) request.texels[i] = (*access.texels)[i].floats();
   return request;
 }
 
@@ -48,26 +52,33 @@ void ReadNothing(const TextureView& view, const TextureAccess& access) {
   }
 }
 
-// The texel at these coordinates; null outside of the view. `sample` only counts where there are
-// several.
-uint8_t* FindTexel(const TextureView& view, const uint32_t* coordinates, uint32_t level_number,
-                   uint32_t sample) {
-  Resource& texture = *view.texture;
+// One lane after the other, for integers and textures with several samples.
+void LoadEach(const TextureView& view, const TextureAccess& access) {
+  const uint32_t sample_count = view.texture->sample_count();
+  const bool has_samples = sample_count > 1;
   const bool is_3d = view.shape == TextureView::Shape::k3d;
-  const uint32_t slice = is_3d ? 0 : coordinates[2];
-  if (level_number >= view.level_count || slice >= view.slice_count) return nullptr;
-  const uint32_t index = view.first_level + level_number;
-  const TextureLayout& layout = texture.readable_layout();
-  const Level& level = layout.level(index);
-  const uint32_t z = is_3d ? coordinates[2] : 0;
-  if (coordinates[0] >= level.width || coordinates[1] >= level.height || z >= level.depth ||
-      sample >= texture.sample_count()) {
-    return nullptr;
-  }
-  const uint64_t texel = uint64_t{coordinates[0]} * texture.sample_count() + sample;
-  return const_cast<uint8_t*>(texture.ReadableTexels(index, view.first_slice + slice)) +
-         z * level.slice_pitch + uint64_t{coordinates[1]} * level.row_size +
-         texel * view.format->block_size;
+  const bool has_slices = !is_3d && view.slice_count > 1;
+  ForEachLane(access.lanes, [&](int lane) {
+    uint32_t coordinates[4];
+    for (int i = 0; i < 4; ++i) coordinates[i] = access.coordinates[i]->words[lane];
+    const auto [x, y, depth, last] = coordinates;
+    const uint32_t level = has_samples ? 0 : last;
+    const uint32_t sample = has_samples ? access.sample->words[lane] : 0;
+    const uint32_t slice = has_slices ? depth : 0;
+    const uint32_t z = is_3d ? depth : 0;
+    for (shader::Lanes& lanes : *access.texels) lanes.words[lane] = 0;
+    if (level >= view.level_count || slice >= view.slice_count || sample >= sample_count) return;
+    LevelTexels found;
+    FindLevel(view, level, slice, found);
+    if (x >= found.width || y >= found.height || z >= found.depth) return;
+    const uint64_t number = uint64_t{z} * found.slice_length + uint64_t{y} * found.row_length +
+                            uint64_t{x} * sample_count + sample;
+    Components components;
+    view.format->decode(found.texels + number * view.format->block_size, components);
+    for (int i = 0; i < 4; ++i) {
+      (*access.texels)[i].words[lane] = MapComponent(view, components, i);
+    }
+  });
 }
 
 }  // namespace
@@ -120,15 +131,15 @@ const shader::Sampler* ShaderResources::FindSampler(const shader::ResourceRange&
 void ShaderResources::BoundTexture::SampleLevel(const shader::Sampler* sampler,
                                                 const TextureAccess& access) const {
   if (!view->texture || !sampler) return ReadNothing(*view, access);
-  SamplingRequest request = MakeRequest(*view, *sampler, access);
+  TexelRequest request = MakeRequest(*view, *sampler, access);
   request.level = access.level->floats();
-  BestSampling().sample(request);
+  BestTexels().sample(request);
 }
 
 void ShaderResources::BoundTexture::SampleGradient(const shader::Sampler* sampler,
                                                    const TextureAccess& access) const {
   if (!view->texture || !sampler) return ReadNothing(*view, access);
-  BestSampling().sample(MakeRequest(*view, *sampler, access));
+  BestTexels().sample(MakeRequest(*view, *sampler, access));
 }
 
 void ShaderResources::BoundTexture::QueryLevel(const shader::Sampler* sampler,
@@ -137,38 +148,33 @@ void ShaderResources::BoundTexture::QueryLevel(const shader::Sampler* sampler,
     for (shader::Lanes& lanes : *access.texels) lanes = {};
     return;
   }
-  BestSampling().query_level(MakeRequest(*view, *sampler, access));
+  BestTexels().query_level(MakeRequest(*view, *sampler, access));
 }
 
 void ShaderResources::BoundTexture::Load(const TextureAccess& access) const {
   if (!view->texture) return ReadNothing(*view, access);
-  const bool has_samples = view->texture->sample_count() > 1;
-  ForEachLane(access.lanes, [&](int lane) {
-    uint32_t coordinates[4];
-    for (int i = 0; i < 4; ++i) coordinates[i] = access.coordinates[i]->words[lane];
-    // The unused coordinate of a texture without slices holds anything.
-    const bool has_slices = view->shape == TextureView::Shape::k3d || view->slice_count > 1;
-    if (!has_slices) coordinates[2] = 0;
-    const uint8_t* texel = FindTexel(*view, coordinates, has_samples ? 0 : coordinates[3],
-                                     has_samples ? access.sample->words[lane] : 0);
-    Components components{};
-    if (texel) view->format->decode(texel, components);
-    for (int i = 0; i < 4; ++i) {
-      (*access.texels)[i].words[lane] = texel ? MapComponent(*view, components, i) : 0;
-    }
-  });
+  if (view->format->is_integer() || view->texture->sample_count() > 1) {
+    return LoadEach(*view, access);
+  }
+  TexelRequest request = MakeRequest(*view, access);
+  request.level_numbers = access.coordinates[3]->words;
+  BestTexels().load(request);
 }
 
 void ShaderResources::BoundTexture::Store(const TextureAccess& access) {
   if (!view->texture) return;
+  const float* components[4];
+  for (int i = 0; i < 4; ++i) components[i] = (*access.texels)[i].floats();
+  PackedTexels packed;
+  BestTexels().pack(view->texel_format, components, packed);
+  const Level& level = view->texture->layout().level(view->first_level);
+  uint8_t* const texels = view->texture->LevelData(view->first_level, 0);
   ForEachLane(access.lanes, [&](int lane) {
-    const uint32_t coordinates[] = {access.coordinates[0]->words[lane],
-                                    access.coordinates[1]->words[lane], 0};
-    uint8_t* texel = FindTexel(*view, coordinates, 0, 0);
-    if (!texel) return;
-    Components components;
-    for (int i = 0; i < 4; ++i) components[i] = (*access.texels)[i].words[lane];
-    view->format->encode(components, texel);
+    const uint32_t x = access.coordinates[0]->words[lane];
+    const uint32_t y = access.coordinates[1]->words[lane];
+    if (x >= level.width || y >= level.height) return;
+    const size_t size = view->format->block_size;
+    StoreTexel(packed, lane, size, texels + size_t{y} * level.row_size + x * size);
   });
 }
 

@@ -232,8 +232,7 @@ TargetView MakeDepthStencilView(Resource* resource,
 }
 
 shader::Sampler MakeSampler(const D3D12_SAMPLER_DESC& description) {
-  // Each more costs as much as a whole access to the texture.
-  constexpr UINT kMostProbes = 4;
+  constexpr UINT kMostProbes = 16;
   constexpr int kMipLinear = 0x1;
   constexpr int kMagLinear = 0x4;
   constexpr int kMinLinear = 0x10;

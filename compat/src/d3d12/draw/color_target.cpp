@@ -1,15 +1,17 @@
 #include "color_target.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "../resource.h"
+#include "../texture/texels.h"
 
 namespace compat::d3d12 {
 namespace {
 
-// What one component of a colour is multiplied by. Alpha has its own factors, in which colours stand
-// for their alphas.
+// What one component of a colour is multiplied by. Alpha has its own factors, in which colours
+// stand for their alphas.
 float Factor(D3D12_BLEND blend, int component, const float* source, const float* old,
              const std::array<float, 4>& constant) {
   switch (blend) {
@@ -71,8 +73,8 @@ ColorTarget::ColorTarget(const TargetView& view, const D3D12_RENDER_TARGET_BLEND
     const auto [first_bit, bits] = format_->layout.components[i];
     if (!bits) continue;
     if (mask >> i & 1) {
-      write_mask_[first_bit / 32] |=
-          static_cast<uint32_t>((uint64_t{1} << bits) - 1) << first_bit % 32;
+      write_mask_[first_bit / 32] |= static_cast<uint32_t>((uint64_t{1} << bits) - 1)
+                                     << first_bit % 32;
     } else {
       writes_all_ = false;
     }
@@ -92,36 +94,71 @@ void ColorTarget::Blend(const float* source, const float* old, float* result) co
                                                        : source[i];
   }
   for (int i = 0; i < 3; ++i) {
-    result[i] = Combine(blend_.BlendOp, limited[i],
-                        Factor(blend_.SrcBlend, i, limited, old, blend_factor_), old[i],
-                        Factor(blend_.DestBlend, i, limited, old, blend_factor_));
+    result[i] =
+        Combine(blend_.BlendOp, limited[i], Factor(blend_.SrcBlend, i, limited, old, blend_factor_),
+                old[i], Factor(blend_.DestBlend, i, limited, old, blend_factor_));
   }
   result[3] = Combine(blend_.BlendOpAlpha, limited[3],
                       Factor(blend_.SrcBlendAlpha, 3, limited, old, blend_factor_), old[3],
                       Factor(blend_.DestBlendAlpha, 3, limited, old, blend_factor_));
 }
 
-void ColorTarget::Write(int x, int y, uint32_t sample, const Components color) const {
-  const uint32_t size = format_->block_size;
-  uint8_t* texel = memory_ + size_t{row_size_} * static_cast<uint32_t>(y) +
-                   (size_t{static_cast<uint32_t>(x)} * sample_count_ + sample) * size;
+uint8_t* ColorTarget::TexelAt(const Quad& quad, int bit) const {
+  const int pixel = bit / 4;
+  const auto x = static_cast<uint32_t>(quad.x + (pixel & 1));
+  const auto y = static_cast<uint32_t>(quad.y + (pixel >> 1));
+  const auto sample = static_cast<uint32_t>(bit % 4);
+  return memory_ + size_t{row_size_} * y +
+         (size_t{x} * sample_count_ + sample) * format_->block_size;
+}
+
+void ColorTarget::Write(std::span<const Quad> quads, const shader::Lanes* color) const {
+  const size_t size = format_->block_size;
+  PackedTexels packed;
+  if (!blend_.BlendEnable) {
+    const float* const components[] = {color[0].floats(), color[1].floats(), color[2].floats(),
+                                       color[3].floats()};
+    BestTexels().pack(format_->format, components, packed);
+  }
+  for (size_t i = 0; i < quads.size(); ++i) {
+    for (Coverage left = quads[i].coverage; left; left &= left - 1) {
+      const int bit = std::countr_zero(left);
+      const int lane = static_cast<int>(4 * i) + bit / 4;
+      uint8_t* const texel = TexelAt(quads[i], bit);
+      if (blend_.BlendEnable) {
+        const Components source = {color[0].words[lane], color[1].words[lane], color[2].words[lane],
+                                   color[3].words[lane]};
+        BlendTexel(source, texel);
+      } else if (writes_all_) {
+        StoreTexel(packed, lane, size, texel);
+      } else {
+        const uint32_t words[4] = {packed.words[0][lane], packed.words[1][lane],
+                                   packed.words[2][lane], packed.words[3][lane]};
+        WriteMasked(words, texel);
+      }
+    }
+  }
+}
+
+void ColorTarget::BlendTexel(const Components color, uint8_t* texel) const {
+  Components old;
   Components blended;
-  if (blend_.BlendEnable) {
-    Components old;
-    format_->decode(texel, old);
-    Blend(reinterpret_cast<const float*>(color), reinterpret_cast<const float*>(old),
-          reinterpret_cast<float*>(blended));
-    color = blended;
-  }
-  if (writes_all_) return format_->encode(color, texel);
-  std::array<uint32_t, 4> words{};
-  std::array<uint32_t, 4> old{};
-  format_->encode(color, reinterpret_cast<uint8_t*>(words.data()));
-  std::memcpy(old.data(), texel, size);
+  format_->decode(texel, old);
+  Blend(reinterpret_cast<const float*>(color), reinterpret_cast<const float*>(old),
+        reinterpret_cast<float*>(blended));
+  uint32_t words[4]{};
+  format_->encode(blended, reinterpret_cast<uint8_t*>(words));
+  WriteMasked(words, texel);
+}
+
+void ColorTarget::WriteMasked(const uint32_t* words, uint8_t* texel) const {
+  const uint32_t size = format_->block_size;
+  uint32_t mixed[4]{};
+  std::memcpy(mixed, texel, size);
   for (int i = 0; i < 4; ++i) {
-    words[i] = (words[i] & write_mask_[i]) | (old[i] & ~write_mask_[i]);
+    mixed[i] = (words[i] & write_mask_[i]) | (mixed[i] & ~write_mask_[i]);
   }
-  std::memcpy(texel, words.data(), size);
+  std::memcpy(texel, mixed, size);
 }
 
 }  // namespace compat::d3d12

@@ -5,10 +5,13 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "../descriptors.h"
 #include "../formats.h"
+#include "../shader/resources.h"
 #include "draw_call.h"
+#include "rasterizer.h"
 
 namespace compat::d3d12 {
 
@@ -20,11 +23,20 @@ class ColorTarget {
 
   bool is_written() const { return memory_ != nullptr; }
 
-  // A sample of a pixel within the target.
-  void Write(int x, int y, uint32_t sample, const Components color) const;
+  // Two by two pixels within the target, whose samples get the colours of four lanes.
+  struct Quad {
+    int x;
+    int y;
+    Coverage coverage;
+  };
+  // The lanes belong to the quads in their order; `color` has the lanes of each component.
+  void Write(std::span<const Quad> quads, const shader::Lanes* color) const;
 
  private:
+  uint8_t* TexelAt(const Quad& quad, int bit) const;
   void Blend(const float* source, const float* old, float* result) const;
+  void BlendTexel(const Components color, uint8_t* texel) const;
+  void WriteMasked(const uint32_t* words, uint8_t* texel) const;
 
   uint8_t* memory_ = nullptr;  // Null when nothing is to be written.
   const Format* format_ = nullptr;

@@ -252,13 +252,19 @@ void PixelStage::RunShader(uint32_t first_sample, uint32_t end_sample) {
   SetInputs(is_one_sample ? first_sample : kSamplesPerPixel);
   const LaneMask occupied = (1u << (4 * quad_count_)) - 1;
   const LaneMask discarded = executor_.Run(occupied, writing).discarded;
+  ColorTarget::Quad drawn[kQuadCount];
   for (int i = 0; i < quad_count_; ++i) {
     const PixelQuad& quad = quads_[i];
     Coverage coverage = quad.coverage & samples;
     for (int pixel = 0; pixel < 4; ++pixel) {
       if (discarded >> (4 * i + pixel) & 1) coverage &= ~(15 << (4 * pixel));
     }
-    WriteOutputs(quad, 4 * i, coverage);
+    drawn[i] = {quad.x, quad.y, Finish(quad, 4 * i, coverage)};
+  }
+  for (uint32_t i = 0; i < pipeline_->target_count && has_color_; ++i) {
+    if (!targets_[i].is_written()) continue;
+    targets_[i].Write(std::span(drawn).first(quad_count_),
+                      &executor_.lanes(pipeline_->color_outputs[i]));
   }
 }
 
@@ -354,7 +360,7 @@ Coverage PixelStage::Test(const PixelQuad& quad, Coverage coverage, int first_la
   return passed;
 }
 
-void PixelStage::WriteOutputs(const PixelQuad& quad, int first_lane, Coverage coverage) {
+Coverage PixelStage::Finish(const PixelQuad& quad, int first_lane, Coverage coverage) {
   if (pipeline_->coverage_output) {
     const uint32_t* masks = executor_.lanes(pipeline_->coverage_output).words + first_lane;
     for (int pixel = 0; pixel < 4; ++pixel) {
@@ -366,20 +372,7 @@ void PixelStage::WriteOutputs(const PixelQuad& quad, int first_lane, Coverage co
     coverage = Test(quad, coverage, first_lane);
   }
   Count(coverage);
-  if (!has_color_ || !coverage) return;
-  for (uint32_t i = 0; i < pipeline_->target_count; ++i) {
-    if (!targets_[i].is_written()) continue;
-    const Lanes* color = &executor_.lanes(pipeline_->color_outputs[i]);
-    for (Coverage left = coverage; left; left &= left - 1) {
-      const int bit = std::countr_zero(left);
-      const int pixel = bit / 4;
-      const int lane = first_lane + pixel;
-      const Components components = {color[0].words[lane], color[1].words[lane],
-                                     color[2].words[lane], color[3].words[lane]};
-      targets_[i].Write(quad.x + (pixel & 1), quad.y + (pixel >> 1), static_cast<uint32_t>(bit % 4),
-                        components);
-    }
-  }
+  return coverage;
 }
 
 }  // namespace compat::d3d12

@@ -1,5 +1,5 @@
-// Everything after the rasteriser: tests, pixel shaders, and what they draw. Each thread has one and
-// gives it one draw's part of a tile after the other.
+// Everything after the rasteriser: tests, pixel shaders, and what they draw. Each thread has one
+// and gives it one draw's part of a tile after the other.
 #pragma once
 
 #include <array>
@@ -38,7 +38,8 @@ class PixelStage final : public QuadSink {
   void RunShader(uint32_t first_sample, uint32_t end_sample);
   // `sample` is the one to run for, or kSamplesPerPixel for whole pixels.
   void SetInputs(uint32_t sample);
-  void WriteOutputs(const PixelQuad& quad, int first_lane, Coverage coverage);
+  // Returns the samples of these that the shader and the tests leave.
+  Coverage Finish(const PixelQuad& quad, int first_lane, Coverage coverage);
   // For the query, if there is one.
   void Count(Coverage coverage);
   // Tests the samples and returns those that pass.

@@ -25,7 +25,7 @@ struct Primitive {
   int32_t y[3]{};
   float z[3]{};
   float inverse_w[3]{};
-  const float* vertices[3]{};       // Their records.
+  const float* vertices[3]{};        // Their records.
   const float* provoking = nullptr;  // The record that constant values come from.
   Area bounds;                       // The pixels that it may cover.
 };
@@ -41,8 +41,7 @@ struct PrimitiveChunk {
 
   std::span<const uint32_t> At(int tile_x, int tile_y) const {
     if (!tiles.Contains(tile_x, tile_y)) return {};
-    const int index =
-        (tile_y - tiles.top) * (tiles.right - tiles.left) + tile_x - tiles.left;
+    const int index = (tile_y - tiles.top) * (tiles.right - tiles.left) + tile_x - tiles.left;
     return {entries + first_entries[index], entries + first_entries[index + 1]};
   }
 };

@@ -10,8 +10,8 @@
 namespace compat::d3d12 {
 namespace {
 
-// Primitives that reach farther from the middle of the picture than so many pixels are clipped. What
-// is left fits the rasteriser's numbers.
+// Primitives that reach farther from the middle of the picture than so many pixels are clipped.
+// What is left fits the rasteriser's numbers.
 constexpr float kReach = 16000.0f;
 
 // Divisions by less would not end well.
@@ -89,7 +89,8 @@ ScreenVertex PrimitiveSetup::Project(const float* record) const {
   };
   vertex.outside = [&]<uint32_t... kPlanes>(std::integer_sequence<uint32_t, kPlanes...>) {
     return (test(kPlanes) | ...);
-  }(std::make_integer_sequence<uint32_t, kFirstDistance>());
+  }
+  (std::make_integer_sequence<uint32_t, kFirstDistance>());
   if (!pipeline_.raster.DepthClipEnable) vertex.outside &= ~(1u << kNear | 1u << kFar);
   const RasterRecord& layout = pipeline_.raster_record;
   for (uint32_t i = 0; i < layout.clip_count + layout.cull_count; ++i) {

@@ -1,7 +1,7 @@
 // Finds the pixels and samples that a primitive covers, two by two pixels at a time.
 //
-// A sample on an edge belongs to the triangle whose top or left edge it is. Positions have 1/256 of a
-// pixel, and edges are computed exactly.
+// A sample on an edge belongs to the triangle whose top or left edge it is. Positions have 1/256 of
+// a pixel, and edges are computed exactly.
 #pragma once
 
 #include <cstdint>

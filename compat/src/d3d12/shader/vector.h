@@ -115,6 +115,16 @@ inline Words HalfToFloat(Words value) {
 inline Words FloatToHalf(Words value) {
   return (Words)_mm256_cvtepu16_epi32(_mm256_cvtps_ph((__m256)value, _MM_FROUND_TO_NEAREST_INT));
 }
+// The value times the scale to the nearest integer, halves up. Exact: doubles have room for it.
+inline Words ScaledToInt(Floats value, double scale) {
+  __m128i halves[2];
+  for (int i = 0; i < 2; ++i) {
+    const __m128 half = i ? _mm256_extractf128_ps(value, 1) : _mm256_castps256_ps128(value);
+    const __m256d scaled = _mm256_mul_pd(_mm256_cvtps_pd(half), _mm256_set1_pd(scale));
+    halves[i] = _mm256_cvttpd_epi32(_mm256_add_pd(scaled, _mm256_set1_pd(0.5)));
+  }
+  return (Words)_mm256_set_m128i(halves[1], halves[0]);
+}
 // Exact: the quotient of two 32-bit numbers never rounds up to the next integer in a double.
 inline Words Quotient(Words a, Words b) {
   const __m256i flip = _mm256_set1_epi32(INT32_MIN);
@@ -245,6 +255,16 @@ inline Words FloatToHalf(Words value) {
   half = Select((Words)(size >= 0x47800000), Broadcast(0x7C00u), half);
   half = Select((Words)(size > 0x7F800000), nan, half);
   return sign | half;
+}
+// The value times the scale to the nearest integer, halves up. Exact: doubles have room for it.
+inline Words ScaledToInt(Floats value, double scale) {
+  __m128i halves[2];
+  for (int i = 0; i < 2; ++i) {
+    const __m128 half = i ? _mm_movehl_ps(value, value) : value;
+    const __m128d scaled = _mm_mul_pd(_mm_cvtps_pd(half), _mm_set1_pd(scale));
+    halves[i] = _mm_cvttpd_epi32(_mm_add_pd(scaled, _mm_set1_pd(0.5)));
+  }
+  return (Words)_mm_unpacklo_epi64(halves[0], halves[1]);
 }
 // Exact: the quotient of two 32-bit numbers never rounds up to the next integer in a double.
 inline Words Quotient(Words a, Words b) {

@@ -36,7 +36,8 @@ void UnpackColors(const uint8_t* block, uint8_t* texels, size_t pitch) {
     const auto component = [&](int shift, uint32_t mask) {
       return (first >> shift & mask) * kFirst + (second >> shift & mask) * kSecond;
     };
-    return Rgba(Scale<255, 31 * kParts>(component(11, 31)), Scale<255, 63 * kParts>(component(5, 63)),
+    return Rgba(Scale<255, 31 * kParts>(component(11, 31)),
+                Scale<255, 63 * kParts>(component(5, 63)),
                 Scale<255, 31 * kParts>(component(0, 31)), kOpaque);
   };
   std::array<uint32_t, 4> colors = {mix.template operator()<1, 0>(),

@@ -1,55 +1,14 @@
-// See sampling.h. Everything here stands in the instruction set's own namespace or is a plain
-// structure, so that no code for the newer processors can end up in programs of the older ones.
+// Samples textures: finds the texels around coordinates, and mixes them. See texels.h.
 #pragma once
-
-#include <dxgiformat.h>
 
 #include <initializer_list>
 
-#include "../format_list.h"
-#include "../shader/vector.h"
-#include "sampling.h"
-
-#ifdef __AVX2__
-#define COMPAT_SAMPLING_SET avx2
-#else
-#define COMPAT_SAMPLING_SET sse41
-#endif
+#include "texel_kernel.h"
 
 namespace compat::d3d12 {
-inline namespace COMPAT_SAMPLING_SET {
+inline namespace COMPAT_TEXEL_SET {
 
-using namespace shader;  // NOLINT: vectors
-
-constexpr int kLanes = 16;
 constexpr uint32_t kPartLanes = (1u << kVectorWidth) - 1;
-
-inline Floats Load(const float* lanes, int part) {
-  return *reinterpret_cast<const Floats*>(lanes + part * kVectorWidth);
-}
-inline Floats Choose(Words mask, Floats yes, Floats no) {
-  return (Floats)Select(mask, (Words)yes, (Words)no);
-}
-inline Floats Magnitude(Floats value) {
-  return (Floats)((Words)value & 0x7FFFFFFF);
-}
-inline Floats Floor(Floats value) {
-  return Round<_MM_FROUND_TO_NEG_INF>(value);
-}
-inline Floats Nearest(Floats value) {
-  return Round<_MM_FROUND_TO_NEAREST_INT>(value);
-}
-// NaN becomes the lower limit.
-inline Floats Clamp(Floats value, float low, float high) {
-  return RawMin(RawMax(value, Broadcast(low)), Broadcast(high));
-}
-inline Words Clamp(Words value, int low, int high) {
-  return MinSigned(MaxSigned(value, Broadcast(static_cast<uint32_t>(low))),
-                   Broadcast(static_cast<uint32_t>(high)));
-}
-inline Floats Mix(Floats a, Floats b, Floats weight) {
-  return a + (b - a) * weight;
-}
 
 // Exact for powers of two, elsewhere within 1/8000.
 inline Floats Log2(Floats value) {
@@ -59,59 +18,6 @@ inline Floats Log2(Floats value) {
   const Floats curve = (t * -0.0821306f + 0.2390582f) * t - 0.4387257f;
   return exponent + t + t * (t - 1.0f) * curve;
 }
-
-// Texels of one format: their numbers as they are, to be divided by the largest afterwards.
-template <Layout kLayout, Numbers kNumbers>
-struct Texels {
-  static constexpr bool Has(int component) { return kLayout.components[component].bits != 0; }
-  static constexpr float Largest(int component) {
-    const int bits = kLayout.components[component].bits;
-    return kNumbers == Numbers::kUnorm   ? static_cast<float>((uint64_t{1} << bits) - 1)
-           : kNumbers == Numbers::kSnorm ? static_cast<float>((1u << (bits - 1)) - 1)
-                                         : 1.0f;
-  }
-
-  template <int kComponent>
-  static Floats Convert(const Words* words) {
-    constexpr Component kPlace = kLayout.components[kComponent];
-    if constexpr (kPlace.bits == 0) {
-      return Broadcast(0.0f);
-    } else {
-      constexpr int kShift = kPlace.first_bit % 32;
-      const Words word = words[kPlace.first_bit / 32];
-      if constexpr (kNumbers == Numbers::kSnorm) {
-        const Words number = (Words)((Ints)(word << (32 - kPlace.bits - kShift)) >>
-                                     (32 - kPlace.bits));
-        return RawMax(IntToFloat(number), Broadcast(-Largest(kComponent)));
-      } else if constexpr (kPlace.bits == 32) {
-        return (Floats)word;
-      } else {
-        const Words number = word >> kShift & ((1u << kPlace.bits) - 1);
-        return kNumbers == Numbers::kFloat ? (Floats)HalfToFloat(number) : IntToFloat(number);
-      }
-    }
-  }
-
-  static void Read(const uint8_t* texels, Words numbers, Floats* components) {
-    constexpr int kSize = kLayout.size;
-    constexpr int kWordCount = kSize < 4 ? 1 : kSize / 4;
-    const Words all = Broadcast(~0u);
-    Words words[kWordCount];
-    if constexpr (kSize < 4) {
-      constexpr int kPerWordLog2 = kSize == 1 ? 2 : 1;
-      const Words shift = (numbers & (4 / kSize - 1)) * (8 * kSize);
-      words[0] = ShiftRight(Gather(texels, numbers >> kPerWordLog2, all), shift);
-    } else {
-      for (int i = 0; i < kWordCount; ++i) {
-        words[i] = Gather(texels, numbers * kWordCount + static_cast<uint32_t>(i), all);
-      }
-    }
-    components[0] = Convert<0>(words);
-    components[1] = Convert<1>(words);
-    components[2] = Convert<2>(words);
-    components[3] = Convert<3>(words);
-  }
-};
 
 // The texels around a coordinate on one axis.
 struct Neighbours {
@@ -145,7 +51,8 @@ inline Neighbours FindNeighbours(Floats coordinate, AddressMode mode, uint32_t s
     neighbours.first_outside = first_outside;
     neighbours.second_outside = second_outside;
   } else if (mode == AddressMode::kWrap) {
-    const Words opposite = Select((Words)((Ints)neighbours.first < 0), Broadcast(size - 1), Words{});
+    const Words opposite =
+        Select((Words)((Ints)neighbours.first < 0), Broadcast(size - 1), Words{});
     neighbours.first = Select(first_outside, opposite, neighbours.first);
     neighbours.second = Select(second_outside, Words{}, neighbours.second);
   }
@@ -228,11 +135,11 @@ void ReadAs(const Footprint& footprint, Floats* texel) {
 // Null for formats of integers, which have nothing between them.
 inline ReadFootprint FindReader(DXGI_FORMAT format) {
   switch (format) {
-#define X(name, family, numbers, layout)                              \
-  case DXGI_FORMAT_##name:                                            \
-    if constexpr (Numbers::numbers < Numbers::kUint) {                \
-      return ReadAs<layout, Numbers::numbers>;                        \
-    }                                                                 \
+#define X(name, family, numbers, layout)               \
+  case DXGI_FORMAT_##name:                             \
+    if constexpr (Numbers::numbers < Numbers::kUint) { \
+      return ReadAs<layout, Numbers::numbers>;         \
+    }                                                  \
     return nullptr;
     COMPAT_TEXEL_FORMATS(X)
 #undef X
@@ -263,8 +170,8 @@ inline CubePlace Project(const Floats* direction, const Floats* vector) {
   const Words minus = Broadcast(0x80000000u);
   CubePlace place;
   place.face = Select(is_z, Broadcast(4u), Select(is_y, Broadcast(2u), Words{})) + (sign >> 31);
-  place.u = Choose(is_z, flip(vector[0], sign),
-                   Choose(is_y, vector[0], flip(vector[2], sign ^ minus)));
+  place.u =
+      Choose(is_z, flip(vector[0], sign), Choose(is_y, vector[0], flip(vector[2], sign ^ minus)));
   place.v = Choose(is_y, flip(vector[2], sign), flip(vector[1], minus));
   place.major = flip(Choose(is_z, vector[2], Choose(is_y, vector[1], vector[0])), sign);
   return place;
@@ -277,13 +184,78 @@ struct Access {
   const float* border;
 };
 
+// Texels beside a face of a cube belong to the faces around it.
+struct CubeTexels {
+  Words face;
+  Words x;
+  Words y;
+};
+
+inline CubeTexels FindOnCube(uint32_t face, Words x, Words y, uint32_t size) {
+  // Two units to a texel, from the middle of the face. Over an edge the way goes on along the other
+  // face's side.
+  const auto half = static_cast<float>(size);
+  const Floats over_u = IntToFloat(x * 2 + 1) - half;
+  const Floats over_v = IntToFloat(y * 2 + 1) - half;
+  const Floats u = Clamp(over_u, -half, half);
+  const Floats v = Clamp(over_v, -half, half);
+  const Floats away =
+      Choose((Words)(u != over_u) | (Words)(v != over_v), Broadcast(half - 1.0f), Broadcast(half));
+  const float sign = face & 1 ? -1.0f : 1.0f;
+  const Floats directions[3][3] = {
+      {away * sign, -v, u * -sign}, {u, away * sign, v * sign}, {u * sign, -v, away * sign}};
+  const Floats* direction = directions[face / 2];
+  const CubePlace place = Project(direction, direction);
+  const auto number = [&](Floats way) {
+    return Clamp(RawFloatToInt((way + (half - 1.0f)) * 0.5f), 0, static_cast<int>(size) - 1);
+  };
+  return {place.face, number(place.u), number(place.v)};
+}
+
+// As where all four texels lie on one face, but where three faces meet there are only three, which
+// stand for the fourth as well.
+inline void ReadAcrossFaces(const Access& access, uint32_t level, uint32_t face, uint32_t size,
+                            const Neighbours& x, const Neighbours& y, Floats* texel) {
+  const Words columns[2] = {Select(x.first_outside, Broadcast(~0u), x.first),
+                            Select(x.second_outside, Broadcast(size), x.second)};
+  const Words rows[2] = {Select(y.first_outside, Broadcast(~0u), y.first),
+                         Select(y.second_outside, Broadcast(size), y.second)};
+  Floats texels[4][4]{};
+  Words missing[4];
+  for (int i = 0; i < 4; ++i) {
+    missing[i] =
+        (i & 1 ? x.second_outside : x.first_outside) & (i & 2 ? y.second_outside : y.first_outside);
+    const CubeTexels places = FindOnCube(face, columns[i & 1], rows[i >> 1], size);
+    uint32_t lanes = SignBits(~missing[i]);
+    while (lanes) {
+      const uint32_t found_face = places.face[__builtin_ctz(lanes)];
+      const Words is_member = (Words)(places.face == found_face) & ~missing[i];
+      lanes &= ~SignBits(is_member);
+      LevelTexels found;
+      FindLevel(access.view, level, found_face, found);
+      Footprint footprint{.texels = found.texels, .row_length = found.row_length};
+      footprint.x.first = places.x & is_member;
+      footprint.y.first = places.y & is_member;
+      Floats read[4];
+      access.read(footprint, read);
+      for (int j = 0; j < 4; ++j) texels[i][j] = Choose(is_member, read[j], texels[i][j]);
+    }
+  }
+  for (int j = 0; j < 4; ++j) {
+    const Floats mean = (texels[0][j] + texels[1][j] + texels[2][j] + texels[3][j]) / 3.0f;
+    for (int i = 0; i < 4; ++i) texels[i][j] = Choose(missing[i], mean, texels[i][j]);
+    texel[j] = Mix(Mix(texels[0][j], texels[1][j], x.weight),
+                   Mix(texels[2][j], texels[3][j], x.weight), y.weight);
+  }
+}
+
 inline void ReadLevel(const Access& access, uint32_t level, uint32_t slice, bool is_linear,
-                      const Floats* coordinates, Floats* texel) {
+                      const Floats* coordinates, uint32_t lanes, Floats* texel) {
   LevelTexels found;
   FindLevel(access.view, level, slice, found);
   const bool is_cube = access.view.shape == TextureView::Shape::kCube;
   const auto mode = [&](int axis) {
-    return is_cube ? AddressMode::kClamp : access.sampler.address[axis];
+    return is_cube ? AddressMode::kBorder : access.sampler.address[axis];
   };
   Footprint footprint;
   footprint.texels = found.texels;
@@ -298,6 +270,13 @@ inline void ReadLevel(const Access& access, uint32_t level, uint32_t slice, bool
     footprint.z = FindNeighbours(coordinates[2], mode(2), found.depth, is_linear);
   }
   access.read(footprint, texel);
+  if (!is_cube || !is_linear) return;
+  const Words is_at_edge = footprint.x.first_outside | footprint.x.second_outside |
+                           footprint.y.first_outside | footprint.y.second_outside;
+  if (!(SignBits(is_at_edge) & lanes)) return;
+  Floats across[4];
+  ReadAcrossFaces(access, level, slice, found.width, footprint.x, footprint.y, across);
+  for (int i = 0; i < 4; ++i) texel[i] = Choose(is_at_edge, across[i], texel[i]);
 }
 
 // Lanes may be at different levels and in different slices: each kind has its turn.
@@ -321,10 +300,10 @@ inline void SampleAt(const Access& access, const Floats* coordinates, Words slic
     lanes &= ~members;
     const uint32_t number = kind >> 1 & 0x7F;
     Floats found[4];
-    ReadLevel(access, number, kind >> 8, kind & 1, coordinates, found);
+    ReadLevel(access, number, kind >> 8, kind & 1, coordinates, members, found);
     if (SignBits((Words)(weight > 0.0f)) & members) {
       Floats next[4];
-      ReadLevel(access, number + 1, kind >> 8, kind & 1, coordinates, next);
+      ReadLevel(access, number + 1, kind >> 8, kind & 1, coordinates, members, next);
       for (int i = 0; i < 4; ++i) found[i] = Mix(found[i], next[i], weight);
     }
     for (int i = 0; i < 4; ++i) texel[i] = Choose(is_member, found[i], texel[i]);
@@ -342,16 +321,16 @@ struct Place {
   Floats y_length;
 };
 
-inline Place FindPlace(const SamplingRequest& request, int part) {
+inline Place FindPlace(const TexelRequest& request, int part) {
   const TextureView& view = *request.view;
   const bool is_cube = view.shape == TextureView::Shape::kCube;
   const int axis_count = view.shape == TextureView::Shape::k3d ? 3 : 2;
   Place place{};
-  for (int i = 0; i < 3; ++i) place.coordinates[i] = Load(request.coordinates[i], part);
+  for (int i = 0; i < 3; ++i) place.coordinates[i] = Load<Floats>(request.coordinates[i], part);
   if (!request.level) {
     for (int i = 0; i < (is_cube ? 3 : axis_count); ++i) {
-      place.x_gradient[i] = Load(request.x_gradients[i], part);
-      place.y_gradient[i] = Load(request.y_gradients[i], part);
+      place.x_gradient[i] = Load<Floats>(request.x_gradients[i], part);
+      place.y_gradient[i] = Load<Floats>(request.y_gradients[i], part);
     }
   }
   if (is_cube) {
@@ -381,7 +360,16 @@ inline Place FindPlace(const SamplingRequest& request, int part) {
   return place;
 }
 
-inline void Sample(const SamplingRequest& request) {
+inline void StoreMapped(const TexelRequest& request, int part, const Floats* texel) {
+  for (int i = 0; i < 4; ++i) {
+    const uint8_t source = request.view->mapping[i];
+    const Floats value =
+        source < 4 ? texel[source] : Broadcast(source == TextureView::kOne ? 1.0f : 0.0f);
+    Store(request.texels[i], part, (Words)value);
+  }
+}
+
+inline void Sample(const TexelRequest& request) {
   const TextureView& view = *request.view;
   const Sampler& sampler = *request.sampler;
   const bool has_border = sampler.address[0] == AddressMode::kBorder ||
@@ -390,7 +378,7 @@ inline void Sample(const SamplingRequest& request) {
   const bool is_cube = view.shape == TextureView::Shape::kCube;
   const Access access = {view, sampler, FindReader(view.texel_format),
                          has_border && !is_cube ? sampler.border : nullptr};
-  for (int part = 0; part < kLanes / kVectorWidth; ++part) {
+  for (int part = 0; part < kParts; ++part) {
     const uint32_t lanes = request.lanes >> (part * kVectorWidth) & kPartLanes;
     if (!lanes) continue;
     Floats texel[4]{};
@@ -398,7 +386,8 @@ inline void Sample(const SamplingRequest& request) {
     if (!access.read) {
       // Nothing to see.
     } else if (request.level) {
-      SampleAt(access, place.coordinates, place.slices, Load(request.level, part), lanes, texel);
+      SampleAt(access, place.coordinates, place.slices, Load<Floats>(request.level, part), lanes,
+               texel);
     } else if (sampler.most_probes == 1) {
       const Floats length = RawMax(place.x_length, place.y_length);
       SampleAt(access, place.coordinates, place.slices, Log2(length) * 0.5f + sampler.lod_bias,
@@ -409,8 +398,7 @@ inline void Sample(const SamplingRequest& request) {
       const Floats longer = Choose(is_x_longer, place.x_length, place.y_length);
       const Floats shorter = Choose(is_x_longer, place.y_length, place.x_length);
       const Floats ratio = SquareRoot(longer / RawMax(shorter, Broadcast(1e-12f)));
-      const Floats probes = Clamp(Round<_MM_FROUND_TO_POS_INF>(ratio - 1.0f / 256.0f), 1.0f,
-                                  sampler.most_probes);
+      const Floats probes = Clamp(Nearest(ratio), 1.0f, sampler.most_probes);
       const Floats lod = Log2(longer / (probes * probes)) * 0.5f + sampler.lod_bias;
       for (int i = 0; i < sampler.most_probes; ++i) {
         const uint32_t wanted = SignBits((Words)(probes > static_cast<float>(i))) & lanes;
@@ -431,29 +419,68 @@ inline void Sample(const SamplingRequest& request) {
       }
       for (Floats& component : texel) component /= probes;
     }
-    for (int i = 0; i < 4; ++i) {
-      const uint8_t source = view.mapping[i];
-      const Floats value = source < 4 ? texel[source]
-                                      : Broadcast(source == TextureView::kOne ? 1.0f : 0.0f);
-      *reinterpret_cast<Floats*>(request.texels[i] + part * kVectorWidth) = value;
-    }
+    StoreMapped(request, part, texel);
   }
 }
 
-inline void QueryLevel(const SamplingRequest& request) {
+inline void QueryLevel(const TexelRequest& request) {
   const Sampler& sampler = *request.sampler;
   const auto last_level = static_cast<float>(request.view->level_count - 1);
-  for (int part = 0; part < kLanes / kVectorWidth; ++part) {
+  for (int part = 0; part < kParts; ++part) {
     const Place place = FindPlace(request, part);
-    const Floats lod =
-        Log2(RawMax(place.x_length, place.y_length)) * 0.5f + sampler.lod_bias;
+    const Floats lod = Log2(RawMax(place.x_length, place.y_length)) * 0.5f + sampler.lod_bias;
     const Floats clamped = Clamp(Clamp(lod, sampler.min_lod, sampler.max_lod), 0.0f, last_level);
     const Floats values[4] = {clamped, lod, {}, {}};
-    for (int i = 0; i < 4; ++i) {
-      *reinterpret_cast<Floats*>(request.texels[i] + part * kVectorWidth) = values[i];
-    }
+    for (int i = 0; i < 4; ++i) Store(request.texels[i], part, (Words)values[i]);
   }
 }
 
-}  // namespace COMPAT_SAMPLING_SET
+// Lanes may be at different levels and in different slices here, too.
+inline void LoadTexels(const TexelRequest& request) {
+  const TextureView& view = *request.view;
+  const ReadFootprint read = FindReader(view.texel_format);
+  const bool is_3d = view.shape == TextureView::Shape::k3d;
+  // The unused coordinate of a texture without slices holds anything.
+  const bool has_slices = !is_3d && view.slice_count > 1;
+  for (int part = 0; part < kParts; ++part) {
+    const Words x = Load<Words>(request.coordinates[0], part);
+    const Words y = Load<Words>(request.coordinates[1], part);
+    const Words depth = Load<Words>(request.coordinates[2], part);
+    const Words levels = Load<Words>(request.level_numbers, part);
+    const Words slices = has_slices ? depth : Words{};
+    const Words z = is_3d ? depth : Words{};
+    const Words is_there =
+        (Words)(levels < uint32_t{view.level_count}) & (Words)(slices < uint32_t{view.slice_count});
+    uint32_t lanes = SignBits(is_there) & request.lanes >> (part * kVectorWidth) & kPartLanes;
+    Words texels[4]{};
+    while (lanes) {
+      const int first = __builtin_ctz(lanes);
+      const uint32_t level = levels[first];
+      const uint32_t slice = slices[first];
+      const Words is_alike = (Words)(levels == level) & (Words)(slices == slice);
+      lanes &= ~SignBits(is_alike);
+      LevelTexels found;
+      FindLevel(view, level, slice, found);
+      const Words is_inside = is_alike & (Words)(x < found.width) & (Words)(y < found.height) &
+                              (Words)(z < found.depth);
+      Footprint footprint{.texels = found.texels,
+                          .row_length = found.row_length,
+                          .slice_length = found.slice_length};
+      footprint.x.first = x & is_inside;
+      footprint.y.first = y & is_inside;
+      footprint.z.first = z & is_inside;
+      Floats texel[4];
+      read(footprint, texel);
+      for (int i = 0; i < 4; ++i) {
+        const uint8_t source = view.mapping[i];
+        const Floats value =
+            source < 4 ? texel[source] : Broadcast(source == TextureView::kOne ? 1.0f : 0.0f);
+        texels[i] |= (Words)value & is_inside;
+      }
+    }
+    for (int i = 0; i < 4; ++i) Store(request.texels[i], part, texels[i]);
+  }
+}
+
+}  // namespace COMPAT_TEXEL_SET
 }  // namespace compat::d3d12

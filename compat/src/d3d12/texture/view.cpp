@@ -1,7 +1,7 @@
 #include "view.h"
 
 #include "../resource.h"
-#include "sampling.h"
+#include "texels.h"
 
 namespace compat::d3d12 {
 
@@ -18,10 +18,10 @@ void FindLevel(const TextureView& view, uint32_t level, uint32_t slice, LevelTex
             .slice_length = static_cast<uint32_t>(found.slice_pitch / texel_size)};
 }
 
-const SamplingFunctions& BestSampling() {
-  static const SamplingFunctions functions =
-      __builtin_cpu_supports("avx2") && __builtin_cpu_supports("f16c") ? Avx2Sampling()
-                                                                       : Sse41Sampling();
+const TexelFunctions& BestTexels() {
+  static const TexelFunctions functions =
+      __builtin_cpu_supports("avx2") && __builtin_cpu_supports("f16c") ? Avx2Texels()
+                                                                       : Sse41Texels();
   return functions;
 }
 

@@ -2,8 +2,8 @@
 
 namespace compat::d3d12 {
 
-SamplingFunctions Avx2Sampling() {
-  return {Sample, QueryLevel};
+TexelFunctions Avx2Texels() {
+  return {Sample, QueryLevel, LoadTexels, PackTexels};
 }
 
 }  // namespace compat::d3d12

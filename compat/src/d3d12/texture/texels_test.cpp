@@ -1,5 +1,5 @@
 // Both instruction sets give the same texels, bit for bit.
-#include "sampling.h"
+#include "texels.h"
 
 #include <gtest/gtest.h>
 
@@ -74,7 +74,7 @@ TEST(Sampling, IsTheSameOnEveryProcessor) {
             y_gradients[i].values[lane] = number(0.3f);
           }
         }
-        SamplingRequest request{};
+        TexelRequest request{};
         request.view = &std::get<TextureView>(descriptor);
         request.sampler = &sampler;
         request.lanes = 0xFFFF;
@@ -85,9 +85,9 @@ TEST(Sampling, IsTheSameOnEveryProcessor) {
           request.y_gradients[i] = y_gradients[i].values;
         }
         for (int i = 0; i < 4; ++i) request.texels[i] = texels[0][i].values;
-        Sse41Sampling().sample(request);
+        Sse41Texels().sample(request);
         for (int i = 0; i < 4; ++i) request.texels[i] = texels[1][i].values;
-        Avx2Sampling().sample(request);
+        Avx2Texels().sample(request);
         ASSERT_EQ(std::memcmp(texels[0], texels[1], sizeof texels[0]), 0)
             << FormatName(format) << " dimension " << dimension << " round " << round;
       }

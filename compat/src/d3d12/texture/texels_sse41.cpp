@@ -2,8 +2,8 @@
 
 namespace compat::d3d12 {
 
-SamplingFunctions Sse41Sampling() {
-  return {Sample, QueryLevel};
+TexelFunctions Sse41Texels() {
+  return {Sample, QueryLevel, LoadTexels, PackTexels};
 }
 
 }  // namespace compat::d3d12
