@@ -161,9 +161,6 @@ const Case kCases[] = {
     {__LINE__, Opcode::kBfRev, {0x00000005}, {0xA0000000}},
 };
 
-constexpr Executor::Processor kProcessors[] = {Executor::Processor::kBest,
-                                               Executor::Processor::kSse41};
-
 std::shared_ptr<const Program> Decode(const TestShader& shader) {
   std::string error;
   auto program = DecodeProgram(shader.Container(), error);
@@ -204,9 +201,9 @@ TEST(Arithmetic, GivesTheExpectedResults) {
       shader.Add(Opcode::kRet);
       const auto program = Decode(shader);
       ASSERT_TRUE(program);
-      for (const auto processor : kProcessors) {
+      for (const InstructionSet set : AvailableInstructionSets()) {
         TestResources resources;
-        Executor executor(processor);
+        Executor executor(set);
         executor.Bind(program, resources);
         executor.Run(kAllLanes, kAllLanes);
         for (int i = 0; i < info.destination_count; ++i) {
@@ -256,7 +253,6 @@ TEST(Arithmetic, AgreesWithTheReference) {
     int variant = 0;
     for (const std::string_view mask : {"x", "yw", "xyz", "xyzw"}) {
       const bool some_lanes = variant++ % 2;
-      const std::array processors = {Executor::Processor::kBest, Executor::Processor::kSse41};
       TestShader shader(dxbc::ProgramType::kVertex);
       shader.Temps(6).Output(0).Output(1);
       std::vector<TestOperand> sources;
@@ -273,9 +269,9 @@ TEST(Arithmetic, AgreesWithTheReference) {
       shader.Add(Opcode::kRet);
       const auto program = Decode(shader);
       ASSERT_TRUE(program);
-      for (const auto processor : processors) {
+      for (const InstructionSet set : AvailableInstructionSets()) {
         TestResources resources;
-        Executor executor(processor);
+        Executor executor(set);
         executor.Bind(program, resources);
         for (size_t first = 0; first < rows.size(); first += kLaneCount) {
           // Each component starts at another row.
@@ -304,7 +300,7 @@ TEST(Arithmetic, AgreesWithTheReference) {
                     .words[lane];
             ASSERT_TRUE(Agree(is_written ? opcode : Opcode::kMov, expected, result))
                 << std::hex << result << " for " << expected << " from " << row[0] << " " << row[1]
-                << " " << row[2] << " " << row[3] << ", processor " << static_cast<int>(processor);
+                << " " << row[2] << " " << row[3] << ", instruction set " << static_cast<int>(set);
           }
         }
       }
@@ -361,8 +357,8 @@ TEST(Arithmetic, ProductsKeepTheirRuleForZeros) {
     ASSERT_TRUE(program);
     TestResources resources;
     resources.constants[1] = {0, F(5), kInfinity, kNan, kInfinity, 0, F(1), kNan};
-    for (const auto processor : kProcessors) {
-      Executor executor(processor);
+    for (const InstructionSet set : AvailableInstructionSets()) {
+      Executor executor(set);
       executor.Bind(program, resources);
       const auto input = [&](int lane, int i) { return values[(lane * 5 + i * 3 + lane / 7) % 7]; };
       for (int lane = 0; lane < kLaneCount; ++lane) {

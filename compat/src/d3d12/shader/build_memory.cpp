@@ -105,7 +105,6 @@ void ProgramBuilder::BuildTexture(const Instruction& instruction, Operation oper
   Word(level);
   for (int i = 0; i < 3; ++i) Word(x_gradients[i]);
   for (int i = 0; i < 3; ++i) Word(y_gradients[i]);
-  for (int i = 0; i < 3; ++i) Word(static_cast<uint16_t>(instruction.texel_offsets[i]));
   Word(std::popcount(destination.mask));
   for (int i = 0; i < 4; ++i) {
     if (!(destination.mask >> i & 1)) continue;

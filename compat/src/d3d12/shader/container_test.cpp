@@ -183,7 +183,7 @@ TEST(Container, SurvivesDamage) {
     TestResources resources;
     resources.memory.assign(16, 3);
     resources.constants[1].assign(16, 2);
-    Executor executor(i % 2 ? Executor::Processor::kBest : Executor::Processor::kSse41);
+    Executor executor(i % 2 ? BestInstructionSet() : InstructionSet::kSse41);
     executor.set_budget(2000);
     executor.Bind(program, resources);
     executor.Run(kAllLanes, 0x7777);

@@ -1,5 +1,5 @@
-// What the operations of one instruction set share. The engine_*.h headers are compiled twice, by
-// engine_sse41.cpp and engine_avx2.cpp, each time into a namespace of its own.
+// What the operations of one instruction set share. The engine_*.h headers are compiled once for
+// each, by the files engine_sse41.cpp and so on, into a namespace of its own.
 //
 // Every operation ends by jumping to the next one, so the processor predicts each jump from where
 // it stands. Builds that cannot jump out of a function return to the loop in Executor::Run instead.
@@ -19,14 +19,8 @@
   [[maybe_unused]] const uint16_t *__restrict code, [[maybe_unused]] std::byte *__restrict file, \
       [[maybe_unused]] Execution *execution, [[maybe_unused]] const Handlers *handlers
 
-#ifdef __AVX2__
-#define COMPAT_SHADER_INSTRUCTION_SET avx2
-#else
-#define COMPAT_SHADER_INSTRUCTION_SET sse41
-#endif
-
 namespace compat::shader {
-inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+inline namespace COMPAT_INSTRUCTION_SET {
 
 constexpr int kParts = kLaneCount / kVectorWidth;
 
@@ -54,5 +48,5 @@ inline void LeaveVectors() {
 #endif
 }
 
-}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -6,7 +6,7 @@
 #include <utility>
 
 namespace compat::shader {
-inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+inline namespace COMPAT_INSTRUCTION_SET {
 namespace operations {
 
 constexpr uint32_t kAllOnes = 0xFFFFFFFF;
@@ -409,5 +409,5 @@ struct Arithmetic<Words (*)(Sources...), kRun> {
   }
 };
 
-}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -8,7 +8,7 @@
 #include <cstring>
 
 namespace compat::shader {
-inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+inline namespace COMPAT_INSTRUCTION_SET {
 namespace flow {
 
 inline uint32_t LongWord(const uint16_t* code) {
@@ -267,5 +267,5 @@ inline const uint16_t* End(COMPAT_SHADER_HANDLER) {
 }
 
 }  // namespace flow
-}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -10,7 +10,7 @@
 #include <type_traits>
 
 namespace compat::shader {
-inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+inline namespace COMPAT_INSTRUCTION_SET {
 namespace functions {
 
 // Adding it leaves the nearest integer in the lowest bits of a double.
@@ -167,5 +167,5 @@ struct ValueFunction<T (*)(T), kRun> {
   }
 };
 
-}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -6,7 +6,7 @@
 #include "memory_operands.h"
 
 namespace compat::shader {
-inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+inline namespace COMPAT_INSTRUCTION_SET {
 namespace memory {
 
 template <void (*kRun)(const uint16_t*, std::byte*, Execution&)>
@@ -74,5 +74,5 @@ inline const uint16_t* LoadConstant(COMPAT_SHADER_HANDLER) {
 }
 
 }  // namespace memory
-}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

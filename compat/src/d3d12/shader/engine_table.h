@@ -7,7 +7,7 @@
 #include "engine_memory.h"
 
 namespace compat::shader {
-inline namespace COMPAT_SHADER_INSTRUCTION_SET {
+inline namespace COMPAT_INSTRUCTION_SET {
 
 template <bool kAllLanes>
 constexpr Handlers MakeHandlers() {
@@ -52,5 +52,5 @@ constexpr Handlers MakeHandlers() {
 inline constexpr Handlers kAllLanesHandlers = MakeHandlers<true>();
 inline constexpr Handlers kSomeLanesHandlers = MakeHandlers<false>();
 
-}  // namespace COMPAT_SHADER_INSTRUCTION_SET
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -7,17 +7,10 @@
 #include <cstring>
 
 namespace compat::shader {
-namespace {
+namespace {}  // namespace
 
-HandlerSets ChooseHandlers(Executor::Processor processor) {
-  const bool is_new = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("f16c");
-  return is_new && processor == Executor::Processor::kBest ? Avx2Handlers() : Sse41Handlers();
-}
-
-}  // namespace
-
-Executor::Executor(Processor processor) {
-  execution_.sets = ChooseHandlers(processor);
+Executor::Executor(InstructionSet instruction_set) {
+  execution_.sets = instruction_set == InstructionSet::kAvx2 ? Avx2Handlers() : Sse41Handlers();
 }
 
 void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources) {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "execution.h"
+#include "instruction_set.h"
 
 #include <memory>
 
@@ -15,8 +16,6 @@ namespace compat::shader {
 
 class Executor {
  public:
-  enum class Processor { kBest, kSse41 };
-
   struct Result {
     LaneMask discarded = 0;
     // An endless loop, most likely: every lane was stopped in its middle.
@@ -26,7 +25,7 @@ class Executor {
   // More than any shader of a sound frame needs.
   static constexpr int64_t kDefaultBudget = 1 << 22;
 
-  explicit Executor(Processor processor = Processor::kBest);
+  explicit Executor(InstructionSet instruction_set = BestInstructionSet());
 
   // Reads the constants and looks up the buffers, so after a change of either bind again.
   void Bind(std::shared_ptr<const Program> program, Resources& resources);

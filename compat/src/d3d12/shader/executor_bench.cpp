@@ -238,7 +238,7 @@ void BM_Reference(benchmark::State& state) {
   state.SetItemsProcessed(static_cast<int64_t>(lane.instruction_count));
 }
 
-void RunExecutor(benchmark::State& state, Executor::Processor processor) {
+void RunExecutor(benchmark::State& state, InstructionSet set) {
   const TestShader shader = kShaders[state.range(0)]();
   std::string error;
   const auto program = DecodeProgram(shader.Container(), error);
@@ -246,7 +246,7 @@ void RunExecutor(benchmark::State& state, Executor::Processor processor) {
   resources.constants[0] = FramebufferShader::Constants();
   resources.constants[1].assign(64, std::bit_cast<uint32_t>(0.75f));
   resources.memory.assign(kMemorySize, 0);
-  Executor executor(processor);
+  Executor executor(set);
   executor.Bind(program, resources);
   for (int i = 0; i < 8 * kLaneCount; ++i) {
     executor.lanes(program->FindInput(OperandType::kInput, i / 64, i % 4))
@@ -266,16 +266,14 @@ void RunExecutor(benchmark::State& state, Executor::Processor processor) {
                           static_cast<int64_t>(reference.instruction_count));
 }
 
-void BM_Sse41(benchmark::State& state) {
-  RunExecutor(state, Executor::Processor::kSse41);
-}
-void BM_Best(benchmark::State& state) {
-  RunExecutor(state, Executor::Processor::kBest);
+void BM_Executor(benchmark::State& state) {
+  const auto set = static_cast<InstructionSet>(state.range(1));
+  if (set > BestInstructionSet()) return state.SkipWithError("Not on this processor");
+  RunExecutor(state, set);
 }
 
 BENCHMARK(BM_Reference)->Arg(0)->Arg(1);
-BENCHMARK(BM_Sse41)->Arg(0)->Arg(1);
-BENCHMARK(BM_Best)->Arg(0)->Arg(1);
+BENCHMARK(BM_Executor)->ArgNames({"shader", "set"})->ArgsProduct({{0, 1}, {0, 1}});
 
 }  // namespace
 }  // namespace compat::shader::testing

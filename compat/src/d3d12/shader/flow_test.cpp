@@ -9,9 +9,6 @@
 namespace compat::shader::testing {
 namespace {
 
-constexpr Executor::Processor kProcessors[] = {Executor::Processor::kBest,
-                                               Executor::Processor::kSse41};
-
 std::shared_ptr<const Program> Decode(const TestShader& shader) {
   std::string error;
   auto program = DecodeProgram(shader.Container(), error);
@@ -27,10 +24,10 @@ uint32_t Input(int lane, int register_index, int component) {
 void CompareWithReference(const TestShader& shader, LaneMask occupied = kAllLanes) {
   const auto program = Decode(shader);
   ASSERT_TRUE(program);
-  for (const auto processor : kProcessors) {
+  for (const InstructionSet set : AvailableInstructionSets()) {
     TestResources resources;
     for (uint32_t i = 0; i < 64; ++i) resources.constants[1].push_back(i * i + 1);
-    Executor executor(processor);
+    Executor executor(set);
     executor.Bind(program, resources);
     for (int i = 0; i < 8 * kLaneCount; ++i) {
       const Place place = program->FindInput(OperandType::kInput, i / 64, i % 4);
@@ -50,7 +47,7 @@ void CompareWithReference(const TestShader& shader, LaneMask occupied = kAllLane
       for (int i = 0; i < 8; ++i) {
         const Place place = program->FindOutput(OperandType::kOutput, i / 4, i % 4);
         ASSERT_EQ(reference.outputs[i / 4][i % 4], executor.lanes(place).words[lane])
-            << "lane " << lane << ", output " << i << ", processor " << static_cast<int>(processor);
+            << "lane " << lane << ", output " << i << ", instruction set " << static_cast<int>(set);
       }
     }
   }

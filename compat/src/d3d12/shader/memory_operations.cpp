@@ -2,6 +2,8 @@
 // through the running lanes one by one and leave the others' registers alone.
 #include "memory_operands.h"
 
+#include <immintrin.h>
+
 #include <bit>
 #include <cstring>
 
@@ -77,13 +79,30 @@ struct ArrayOperands {
   Transfers transfers;
 };
 
-// Only these lanes take their values from the source.
-void CopyLanes(LaneMask lanes, const Lanes& source, Lanes& target) {
-  for (int lane = 0; lane < kLaneCount; ++lane) {
-    const uint32_t mask = 0 - (lanes >> lane & 1);
-    target.words[lane] = (source.words[lane] & mask) | (target.words[lane] & ~mask);
+// Gives some lanes of registers new values.
+class LaneWriter {
+ public:
+  // What stands in lanes that have nothing to do is of no interest.
+  LaneWriter(LaneMask lanes, LaneMask occupied) : writes_all_((occupied & ~lanes) == 0) {
+    const __m128i bits = _mm_setr_epi32(1, 2, 4, 8);
+    for (int i = 0; i < 4; ++i) {
+      const __m128i part = _mm_set1_epi32(static_cast<int>(lanes >> (4 * i)));
+      masks_[i] = _mm_cmpeq_epi32(_mm_and_si128(part, bits), bits);
+    }
   }
-}
+
+  void Write(const Lanes& source, Lanes& target) const {
+    const auto* values = reinterpret_cast<const __m128i*>(source.words);
+    auto* result = reinterpret_cast<__m128i*>(target.words);
+    for (int i = 0; i < 4; ++i) {
+      result[i] = writes_all_ ? values[i] : _mm_blendv_epi8(result[i], values[i], masks_[i]);
+    }
+  }
+
+ private:
+  bool writes_all_;
+  __m128i masks_[4];
+};
 
 // A texture or sampler register, for some lanes perhaps another than for the rest.
 struct BindingOperand {
@@ -123,7 +142,7 @@ void AccessTexture(const uint16_t* code, std::byte* file, Execution& execution, 
                    bool needs_sampler, Function function) {
   const BindingOperand textures(code + 2, file);
   const BindingOperand samplers(code + 6, file);
-  const Transfers transfers(code + 24);
+  const Transfers transfers(code + 21);
   std::array<Lanes, 4> texels;
   TextureAccess access;
   for (int i = 0; i < 4; ++i) access.coordinates[i] = &LanesAt(file, code[10 + i]);
@@ -131,7 +150,6 @@ void AccessTexture(const uint16_t* code, std::byte* file, Execution& execution, 
   for (int i = 0; i < 3; ++i) {
     access.x_gradients[i] = &LanesAt(file, code[15 + i]);
     access.y_gradients[i] = &LanesAt(file, code[18 + i]);
-    access.offsets[i] = static_cast<int8_t>(code[21 + i]);
   }
   access.texels = &texels;
   const auto& ranges = execution.program->declarations.resources;
@@ -167,9 +185,9 @@ void ReadTexture(const uint16_t* code, std::byte* file, Execution& execution, bo
                   } else {
                     std::memset(texels.data(), 0, sizeof(texels));
                   }
+                  const LaneWriter writer(access.lanes, execution.occupied);
                   for (int i = 0; i < transfers.count; ++i) {
-                    CopyLanes(access.lanes, texels[transfers.Component(i)],
-                              LanesAt(file, transfers.Place(i)));
+                    writer.Write(texels[transfers.Component(i)], LanesAt(file, transfers.Place(i)));
                   }
                 });
 }

@@ -50,7 +50,6 @@ struct TextureAccess {
   std::array<const Lanes*, 3> y_gradients{};
   const Lanes* level = nullptr;   // Of SampleLevel.
   const Lanes* sample = nullptr;  // The sample of a texel, where there are several.
-  std::array<int8_t, 3> offsets{};
   std::array<Lanes, 4>* texels = nullptr;
 };
 

@@ -433,12 +433,8 @@ class Reader {
     instruction.test_nonzero = token & dxbc::kTestNonZeroBit;
     for (bool extended = token & dxbc::kExtendedBit; extended && good_;) {
       const uint32_t extension = Next();
-      if ((extension & 0x3F) == 1) {
-        for (int i = 0; i < 3; ++i) {
-          const uint32_t offset = extension >> (9 + 4 * i) & 0xF;
-          instruction.texel_offsets[i] = static_cast<int8_t>(offset & 8 ? offset | 0xF0 : offset);
-        }
-      }
+      const bool has_offsets = (extension & 0x3F) == dxbc::kSampleControlsExtension;
+      if (has_offsets && extension >> dxbc::kSampleOffsetShift[0] & 0xFFF) Fail("texel offsets");
       extended = extension & dxbc::kExtendedBit;
     }
     instruction.operand_count = info.destination_count + info.source_count;

@@ -43,7 +43,6 @@ struct Instruction {
   bool saturate = false;
   bool test_nonzero = false;
   bool is_dead = false;  // Without any effect; by Lifetimes.
-  std::array<int8_t, 3> texel_offsets{};
   uint8_t operand_count = 0;
   std::array<Operand, kMaxOperands> operands;  // Destinations first.
 };

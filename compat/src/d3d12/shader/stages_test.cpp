@@ -14,12 +14,10 @@ namespace {
 using dxbc::ResourceDimension;
 
 constexpr OperandType kView = OperandType::kUnorderedAccessView;
-constexpr Executor::Processor kProcessors[] = {Executor::Processor::kBest,
-                                               Executor::Processor::kSse41};
 
 struct Trial {
-  explicit Trial(const TestShader& shader, Executor::Processor processor = kProcessors[0])
-      : executor(processor) {
+  explicit Trial(const TestShader& shader, InstructionSet set = BestInstructionSet())
+      : executor(set) {
     std::string error;
     program = DecodeProgram(shader.Container(), error);
     EXPECT_TRUE(program) << error;
@@ -61,8 +59,8 @@ TEST(Pixels, DerivativesComeFromTheQuad) {
   for (const Case& row : cases) {
     TestShader shader(dxbc::ProgramType::kPixel);
     shader.Input(0).Output(0).Add(row.opcode, {Out(0, "x"), In(0, "y")}).Add(Opcode::kRet);
-    for (const auto processor : kProcessors) {
-      Trial run(shader, processor);
+    for (const InstructionSet set : AvailableInstructionSets()) {
+      Trial run(shader, set);
       run.executor.Bind(run.program, run.resources);
       for (int lane = 0; lane < kLaneCount; ++lane) {
         run.Input(1).floats()[lane] = values[lane % 4] * (1 + lane / 4);

@@ -10,15 +10,18 @@
 #include <cstddef>
 #include <cstdint>
 
+#ifdef __AVX2__
+#define COMPAT_INSTRUCTION_SET avx2
+#else
+#define COMPAT_INSTRUCTION_SET sse41
+#endif
+
 namespace compat::shader {
+inline namespace COMPAT_INSTRUCTION_SET {
 
 #ifdef __AVX2__
-inline namespace avx2 {
-
 constexpr int kVectorBytes = 32;
 #else
-inline namespace sse41 {
-
 constexpr int kVectorBytes = 16;
 #endif
 
@@ -300,5 +303,5 @@ inline Words Gather(const uint8_t* words, Words numbers, Words mask) {
 
 #endif
 
-}  // namespace sse41 or avx2
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -6,7 +6,7 @@
 #include "texel_kernel.h"
 
 namespace compat::d3d12 {
-inline namespace COMPAT_TEXEL_SET {
+inline namespace COMPAT_INSTRUCTION_SET {
 
 constexpr uint32_t kPartLanes = (1u << kVectorWidth) - 1;
 
@@ -264,8 +264,12 @@ inline void ReadLevel(const Access& access, uint32_t level, uint32_t slice, bool
   footprint.is_linear = is_linear;
   footprint.is_3d = access.view.shape == TextureView::Shape::k3d;
   footprint.border = access.border;
-  footprint.x = FindNeighbours(coordinates[0], mode(0), found.width, is_linear);
-  footprint.y = FindNeighbours(coordinates[1], mode(1), found.height, is_linear);
+  // Probes may lie beside a face; they stay on it.
+  const auto coordinate = [&](int axis) {
+    return is_cube ? Clamp(coordinates[axis], 0.0f, 1.0f) : coordinates[axis];
+  };
+  footprint.x = FindNeighbours(coordinate(0), mode(0), found.width, is_linear);
+  footprint.y = FindNeighbours(coordinate(1), mode(1), found.height, is_linear);
   if (footprint.is_3d) {
     footprint.z = FindNeighbours(coordinates[2], mode(2), found.depth, is_linear);
   }
@@ -292,20 +296,25 @@ inline void SampleAt(const Access& access, const Floats* coordinates, Words slic
   const Floats level = Floor(sampler.blends_levels ? lod : lod + 0.5f);
   const Floats weight = sampler.blends_levels ? lod - level : Broadcast(0.0f);
   const Words kinds = slices << 8 | RawFloatToInt(level) << 1 | is_linear;
-  for (int i = 0; i < 4; ++i) texel[i] = Floats{};
+  const auto read = [&](uint32_t kind, uint32_t members, Floats* found) {
+    const uint32_t number = kind >> 1 & 0x7F;
+    ReadLevel(access, number, kind >> 8, kind & 1, coordinates, members, found);
+    if (!(SignBits((Words)(weight > 0.0f)) & members)) return;
+    Floats next[4];
+    ReadLevel(access, number + 1, kind >> 8, kind & 1, coordinates, members, next);
+    for (int i = 0; i < 4; ++i) found[i] = Mix(found[i], next[i], weight);
+  };
+  const uint32_t first_kind = kinds[__builtin_ctz(lanes)];
+  const uint32_t alike = SignBits((Words)(kinds == first_kind)) & lanes;
+  read(first_kind, alike, texel);
+  lanes &= ~alike;
   while (lanes) {
     const uint32_t kind = kinds[__builtin_ctz(lanes)];
     const Words is_member = (Words)(kinds == kind);
     const uint32_t members = SignBits(is_member) & lanes;
     lanes &= ~members;
-    const uint32_t number = kind >> 1 & 0x7F;
     Floats found[4];
-    ReadLevel(access, number, kind >> 8, kind & 1, coordinates, members, found);
-    if (SignBits((Words)(weight > 0.0f)) & members) {
-      Floats next[4];
-      ReadLevel(access, number + 1, kind >> 8, kind & 1, coordinates, members, next);
-      for (int i = 0; i < 4; ++i) found[i] = Mix(found[i], next[i], weight);
-    }
+    read(kind, members, found);
     for (int i = 0; i < 4; ++i) texel[i] = Choose(is_member, found[i], texel[i]);
   }
 }
@@ -321,14 +330,17 @@ struct Place {
   Floats y_length;
 };
 
+// Without gradients only coordinates and slices are filled in.
+template <bool kHasGradients>
 inline Place FindPlace(const TexelRequest& request, int part) {
   const TextureView& view = *request.view;
   const bool is_cube = view.shape == TextureView::Shape::kCube;
   const int axis_count = view.shape == TextureView::Shape::k3d ? 3 : 2;
-  Place place{};
-  for (int i = 0; i < 3; ++i) place.coordinates[i] = Load<Floats>(request.coordinates[i], part);
-  if (!request.level) {
-    for (int i = 0; i < (is_cube ? 3 : axis_count); ++i) {
+  Place place;
+  place.slices = Words{};
+  for (int i = 0; i < 3; ++i) {
+    place.coordinates[i] = Load<Floats>(request.coordinates[i], part);
+    if constexpr (kHasGradients) {
       place.x_gradient[i] = Load<Floats>(request.x_gradients[i], part);
       place.y_gradient[i] = Load<Floats>(request.y_gradients[i], part);
     }
@@ -339,6 +351,7 @@ inline Place FindPlace(const TexelRequest& request, int part) {
     const Floats u = center.u * scale;
     const Floats v = center.v * scale;
     for (Floats* gradient : {place.x_gradient, place.y_gradient}) {
+      if constexpr (!kHasGradients) break;
       const CubePlace change = Project(place.coordinates, gradient);
       gradient[0] = (change.u * 0.5f - u * change.major) / center.major;
       gradient[1] = (change.v * 0.5f - v * change.major) / center.major;
@@ -350,6 +363,8 @@ inline Place FindPlace(const TexelRequest& request, int part) {
     const auto last = static_cast<float>(view.slice_count - 1);
     place.slices = RawFloatToInt(Clamp(Nearest(place.coordinates[2]), 0.0f, last));
   }
+  if constexpr (!kHasGradients) return place;
+  place.x_length = place.y_length = Floats{};
   for (int i = 0; i < axis_count; ++i) {
     const auto size = static_cast<float>(view.size[i]);
     const Floats x = place.x_gradient[i] * size;
@@ -382,13 +397,19 @@ inline void Sample(const TexelRequest& request) {
     const uint32_t lanes = request.lanes >> (part * kVectorWidth) & kPartLanes;
     if (!lanes) continue;
     Floats texel[4]{};
-    const Place place = FindPlace(request, part);
     if (!access.read) {
-      // Nothing to see.
-    } else if (request.level) {
+      StoreMapped(request, part, texel);
+      continue;
+    }
+    if (request.level) {
+      const Place place = FindPlace<false>(request, part);
       SampleAt(access, place.coordinates, place.slices, Load<Floats>(request.level, part), lanes,
                texel);
-    } else if (sampler.most_probes == 1) {
+      StoreMapped(request, part, texel);
+      continue;
+    }
+    const Place place = FindPlace<true>(request, part);
+    if (sampler.most_probes == 1) {
       const Floats length = RawMax(place.x_length, place.y_length);
       SampleAt(access, place.coordinates, place.slices, Log2(length) * 0.5f + sampler.lod_bias,
                lanes, texel);
@@ -427,7 +448,7 @@ inline void QueryLevel(const TexelRequest& request) {
   const Sampler& sampler = *request.sampler;
   const auto last_level = static_cast<float>(request.view->level_count - 1);
   for (int part = 0; part < kParts; ++part) {
-    const Place place = FindPlace(request, part);
+    const Place place = FindPlace<true>(request, part);
     const Floats lod = Log2(RawMax(place.x_length, place.y_length)) * 0.5f + sampler.lod_bias;
     const Floats clamped = Clamp(Clamp(lod, sampler.min_lod, sampler.max_lod), 0.0f, last_level);
     const Floats values[4] = {clamped, lod, {}, {}};
@@ -482,5 +503,5 @@ inline void LoadTexels(const TexelRequest& request) {
   }
 }
 
-}  // namespace COMPAT_TEXEL_SET
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::d3d12

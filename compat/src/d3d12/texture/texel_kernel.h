@@ -9,14 +9,8 @@
 #include "../shader/vector.h"
 #include "texels.h"
 
-#ifdef __AVX2__
-#define COMPAT_TEXEL_SET avx2
-#else
-#define COMPAT_TEXEL_SET sse41
-#endif
-
 namespace compat::d3d12 {
-inline namespace COMPAT_TEXEL_SET {
+inline namespace COMPAT_INSTRUCTION_SET {
 
 using namespace shader;  // NOLINT: vectors
 
@@ -156,5 +150,5 @@ inline void PackTexels(DXGI_FORMAT format, const float* const* components, Packe
   }
 }
 
-}  // namespace COMPAT_TEXEL_SET
+}  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::d3d12

@@ -1,5 +1,6 @@
 // Reading and writing texels for sixteen lanes at once. texel_kernel.h and sampling_kernel.h are
-// compiled twice, by texels_sse41.cpp and texels_avx2.cpp, with the same results bit for bit.
+// compiled once for each instruction set, by texels_sse41.cpp and so on, with the same results bit
+// for bit.
 //
 // Coordinates between texels are rounded to 1/256 of one, as is the way between two levels: a
 // texture drawn at its own size comes out exactly.
@@ -8,6 +9,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "../shader/instruction_set.h"
 #include "view.h"
 
 namespace compat::d3d12 {
@@ -59,7 +61,8 @@ struct TexelFunctions {
 
 TexelFunctions Sse41Texels();
 TexelFunctions Avx2Texels();
-// Of this processor.
+TexelFunctions TexelsOf(shader::InstructionSet instruction_set);
+// The best ones for this processor.
 const TexelFunctions& BestTexels();
 
 }  // namespace compat::d3d12

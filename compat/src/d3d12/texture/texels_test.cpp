@@ -19,7 +19,6 @@ struct Lanes {
 };
 
 TEST(Sampling, IsTheSameOnEveryProcessor) {
-  if (!__builtin_cpu_supports("avx2") || !__builtin_cpu_supports("f16c")) GTEST_SKIP();
   std::mt19937 random(4);
   const auto number = [&](float limit) {
     return (static_cast<float>(random() % 65536) / 32768 - 1) * limit;
@@ -87,9 +86,12 @@ TEST(Sampling, IsTheSameOnEveryProcessor) {
         for (int i = 0; i < 4; ++i) request.texels[i] = texels[0][i].values;
         Sse41Texels().sample(request);
         for (int i = 0; i < 4; ++i) request.texels[i] = texels[1][i].values;
-        Avx2Texels().sample(request);
-        ASSERT_EQ(std::memcmp(texels[0], texels[1], sizeof texels[0]), 0)
-            << FormatName(format) << " dimension " << dimension << " round " << round;
+        for (const shader::InstructionSet set : shader::AvailableInstructionSets()) {
+          TexelsOf(set).sample(request);
+          ASSERT_EQ(std::memcmp(texels[0], texels[1], sizeof texels[0]), 0)
+              << FormatName(format) << " dimension " << dimension << " round " << round << " set "
+              << static_cast<int>(set);
+        }
       }
       texture->Release();
     }

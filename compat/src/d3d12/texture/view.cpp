@@ -18,10 +18,12 @@ void FindLevel(const TextureView& view, uint32_t level, uint32_t slice, LevelTex
             .slice_length = static_cast<uint32_t>(found.slice_pitch / texel_size)};
 }
 
+TexelFunctions TexelsOf(shader::InstructionSet instruction_set) {
+  return instruction_set == shader::InstructionSet::kAvx2 ? Avx2Texels() : Sse41Texels();
+}
+
 const TexelFunctions& BestTexels() {
-  static const TexelFunctions functions =
-      __builtin_cpu_supports("avx2") && __builtin_cpu_supports("f16c") ? Avx2Texels()
-                                                                       : Sse41Texels();
+  static const TexelFunctions functions = TexelsOf(shader::BestInstructionSet());
   return functions;
 }
 
