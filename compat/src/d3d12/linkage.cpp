@@ -122,6 +122,10 @@ bool LinkToRaster(const Program& producer, const Program* pixel_shader, RasterRe
       }
       inputs.links.push_back({pixel_shader->FindInput(input.type, input.register_index, i),
                               IndexIn(record, produced, first_varying), input.interpolation});
+      using enum dxbc::InterpolationMode;
+      const auto mode = input.interpolation;
+      inputs.has_perspective |= mode == kLinear || mode == kLinearCentroid || mode == kLinearSample;
+      inputs.has_centroids |= mode == kLinearCentroid || mode == kLinearNoPerspectiveCentroid;
     }
   }
   return true;

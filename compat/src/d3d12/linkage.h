@@ -46,6 +46,10 @@ struct PixelSystemInputs {
 struct PixelInputs {
   std::vector<Link> links;
   PixelSystemInputs system;
+  // Whether any input lies evenly on the primitive itself instead of the screen, and whether any is
+  // wanted within the part of a pixel that is covered.
+  bool has_perspective = false;
+  bool has_centroids = false;
 };
 
 // False, with the reason in `error`, when the later stage reads what the earlier one does not

@@ -75,7 +75,6 @@ struct Point {
 
 // Where on a pixel an input is taken, and whether it lies evenly on the screen or on the primitive.
 enum InputPlace { kCenter, kCentroid, kDeepCenter, kDeepCentroid, kInputPlaceCount, kNowhere };
-using InputWeights = std::array<QuadWeights, kInputPlaceCount>;
 
 InputPlace PlaceOf(dxbc::InterpolationMode mode) {
   switch (mode) {
@@ -96,35 +95,18 @@ InputPlace PlaceOf(dxbc::InterpolationMode mode) {
   return kNowhere;
 }
 
-// Pixels that are covered in part are looked at where they are, for inputs that ask for it.
-InputWeights FindInputWeights(const PixelQuad& quad, Point offset, bool is_partial) {
-  const __m128 x =
-      _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.x - quad.weights.origin_x)), kRight);
-  const __m128 y =
-      _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.y - quad.weights.origin_y)), kDown);
-  InputWeights weights;
-  weights[kCenter] = weights[kCentroid] = WeightsAt(
-      quad.weights, _mm_add_ps(x, _mm_set1_ps(offset.x)), _mm_add_ps(y, _mm_set1_ps(offset.y)));
-  if (is_partial) {
-    alignas(16) float offset_x[4]{};
-    alignas(16) float offset_y[4]{};
-    for (int pixel = 0; pixel < 4; ++pixel) {
-      const uint32_t covered = quad.coverage >> (4 * pixel) & 15;
-      if (covered == 0 || covered == 15) continue;
-      offset_x[pixel] = kSampleX[std::countr_zero(covered)] / 16.0f;
-      offset_y[pixel] = kSampleY[std::countr_zero(covered)] / 16.0f;
-    }
-    weights[kCentroid] = WeightsAt(quad.weights, _mm_add_ps(x, _mm_load_ps(offset_x)),
-                                   _mm_add_ps(y, _mm_load_ps(offset_y)));
+// The first covered sample of each pixel that is covered only in part.
+QuadWeights CentroidWeights(const PixelQuad& quad, __m128 x, __m128 y) {
+  alignas(16) float offset_x[4]{};
+  alignas(16) float offset_y[4]{};
+  for (int pixel = 0; pixel < 4; ++pixel) {
+    const uint32_t covered = quad.coverage >> (4 * pixel) & 15;
+    if (covered == 0 || covered == 15) continue;
+    offset_x[pixel] = kSampleX[std::countr_zero(covered)] / 16.0f;
+    offset_y[pixel] = kSampleY[std::countr_zero(covered)] / 16.0f;
   }
-  weights[kDeepCenter] = weights[kCenter];
-  weights[kDeepCentroid] = weights[kCentroid];
-  if (quad.primitive->has_perspective) {
-    weights[kDeepCenter] = InPerspective(weights[kCenter], *quad.primitive);
-    weights[kDeepCentroid] =
-        is_partial ? InPerspective(weights[kCentroid], *quad.primitive) : weights[kDeepCenter];
-  }
-  return weights;
+  return WeightsAt(*quad.weights, _mm_add_ps(x, _mm_load_ps(offset_x)),
+                   _mm_add_ps(y, _mm_load_ps(offset_y)));
 }
 
 void SetSystemInputs(const PixelSystemInputs& inputs, const PixelQuad& quad,
@@ -199,7 +181,9 @@ void PixelStage::End() {
 
 void PixelStage::Draw(const Primitive& primitive, int tile_x, int tile_y) {
   primitive_ = &primitive;
-  weights_ = FindWeights(primitive, tile_x, tile_y);
+  // Quads of other primitives may still wait with theirs.
+  current_weights_ = (current_weights_ + 1) % std::size(weights_);
+  weights_[current_weights_] = FindWeights(primitive, tile_x, tile_y);
   Rasterize(primitive, tile_x, tile_y, pipeline_->raster_samples, *this);
 }
 
@@ -208,7 +192,7 @@ void PixelStage::AddQuad(int x, int y, Coverage coverage) {
     coverage &= static_cast<Coverage>((pipeline_->sample_mask & 15) * 0x1111);
     if (!coverage) return;
   }
-  PixelQuad quad{primitive_, weights_, x, y, coverage};
+  PixelQuad quad{primitive_, &weights_[current_weights_], x, y, coverage};
   if (depth_stencil_.is_tested() && pipeline_->tests_early) {
     quad.coverage = Test(quad, coverage, -1);
     if (!quad.coverage) return;
@@ -269,38 +253,63 @@ void PixelStage::RunShader(uint32_t first_sample, uint32_t end_sample) {
 }
 
 void PixelStage::SetInputs(uint32_t sample) {
+  const PixelInputs& inputs = pipeline_->pixel_inputs;
   const bool is_one_sample = sample < kSamplesPerPixel && pipeline_->raster_samples > 1;
+  const bool has_centroids =
+      inputs.has_centroids && pipeline_->raster_samples > 1 && !is_one_sample;
   const Point offset =
       is_one_sample ? Point{kSampleX[sample] / 16.0f, kSampleY[sample] / 16.0f} : Point{};
-  InputWeights weights[kQuadCount];
+  QuadWeights weights[kInputPlaceCount][kQuadCount];
+  bool is_one_primitive = true;
   for (int i = 0; i < quad_count_; ++i) {
     const PixelQuad& quad = quads_[i];
-    const bool is_partial = pipeline_->raster_samples > 1 && quad.coverage != 0xFFFF;
-    weights[i] = FindInputWeights(quad, offset, is_partial && !is_one_sample);
-    SetSystemInputs(pipeline_->pixel_inputs.system, quad, weights[i][kCenter], offset,
-                    is_one_sample ? sample : kSamplesPerPixel, 4 * i, executor_);
+    const Primitive& primitive = *quad.primitive;
+    is_one_primitive &= &primitive == quads_[0].primitive;
+    const __m128 x =
+        _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.x - quad.weights->origin_x)), kRight);
+    const __m128 y =
+        _mm_add_ps(_mm_set1_ps(static_cast<float>(quad.y - quad.weights->origin_y)), kDown);
+    const QuadWeights center = WeightsAt(*quad.weights, _mm_add_ps(x, _mm_set1_ps(offset.x)),
+                                         _mm_add_ps(y, _mm_set1_ps(offset.y)));
+    const auto in_perspective = [&](const QuadWeights& screen) {
+      return primitive.has_perspective ? InPerspective(screen, primitive) : screen;
+    };
+    weights[kCenter][i] = center;
+    if (inputs.has_perspective) weights[kDeepCenter][i] = in_perspective(center);
+    if (has_centroids) {
+      weights[kCentroid][i] = CentroidWeights(quad, x, y);
+      weights[kDeepCentroid][i] = in_perspective(weights[kCentroid][i]);
+    }
+    SetSystemInputs(inputs.system, quad, center, offset, is_one_sample ? sample : kSamplesPerPixel,
+                    4 * i, executor_);
   }
 
-  for (const Link& link : pipeline_->pixel_inputs.links) {
-    float* values = executor_.lanes(link.place).floats();
+  for (const Link& link : inputs.links) {
+    float* const values = executor_.lanes(link.place).floats();
     const uint16_t index = link.index;
-    const InputPlace place = PlaceOf(link.interpolation);
+    InputPlace place = PlaceOf(link.interpolation);
     if (place == kNowhere) {
       for (int i = 0; i < quad_count_; ++i) {
         _mm_store_ps(values + 4 * i, _mm_set1_ps(quads_[i].primitive->provoking[index]));
       }
       continue;
     }
-    // Quads that follow each other often have the same primitive.
-    const Primitive* primitive = nullptr;
-    Varying varying(0, 0, 0);
-    for (int i = 0; i < quad_count_; ++i) {
-      if (quads_[i].primitive != primitive) {
-        primitive = quads_[i].primitive;
-        varying = Varying(primitive->vertices[0][index], primitive->vertices[1][index],
-                          primitive->vertices[2][index]);
+    if (!has_centroids && place == kCentroid) place = kCenter;
+    if (!has_centroids && place == kDeepCentroid) place = kDeepCenter;
+    const auto varying_on = [&](const Primitive& primitive) {
+      return Varying(primitive.vertices[0][index], primitive.vertices[1][index],
+                     primitive.vertices[2][index]);
+    };
+    // As nearly always. What the last lanes get then does not matter.
+    if (is_one_primitive) {
+      const Varying varying = varying_on(*quads_[0].primitive);
+      for (int i = 0; i < kQuadCount; ++i) {
+        _mm_store_ps(values + 4 * i, varying.At(weights[place][i]));
       }
-      _mm_store_ps(values + 4 * i, varying.At(weights[i][place]));
+      continue;
+    }
+    for (int i = 0; i < quad_count_; ++i) {
+      _mm_store_ps(values + 4 * i, varying_on(*quads_[i].primitive).At(weights[place][i]));
     }
   }
 }
@@ -314,14 +323,14 @@ Coverage PixelStage::Test(const PixelQuad& quad, Coverage coverage, int first_la
   const uint32_t samples = pipeline_->raster_samples;
   const D3D12_RASTERIZER_DESC& raster = pipeline_->raster;
   const auto plane = [&](int i) {
-    return (primitive.z[1] - primitive.z[0]) * quad.weights.second[i] +
-           (primitive.z[2] - primitive.z[0]) * quad.weights.third[i];
+    return (primitive.z[1] - primitive.z[0]) * quad.weights->second[i] +
+           (primitive.z[2] - primitive.z[0]) * quad.weights->third[i];
   };
   const float x_slope = plane(1);
   const float y_slope = plane(2);
   const float start = primitive.z[0] + plane(0) +
-                      x_slope * static_cast<float>(quad.x - quad.weights.origin_x) +
-                      y_slope * static_cast<float>(quad.y - quad.weights.origin_y);
+                      x_slope * static_cast<float>(quad.x - quad.weights->origin_x) +
+                      y_slope * static_cast<float>(quad.y - quad.weights->origin_y);
   float bias = 0.0f;
   if (raster.DepthBias || raster.SlopeScaledDepthBias != 0.0f) {
     const float deepest = std::max({primitive.z[0], primitive.z[1], primitive.z[2]});

@@ -15,7 +15,7 @@ namespace compat::d3d12 {
 // Two by two pixels that a primitive covers at least in part.
 struct PixelQuad {
   const Primitive* primitive;
-  Weights weights;
+  const Weights* weights;
   int x;
   int y;
   Coverage coverage;
@@ -58,7 +58,9 @@ class PixelStage final : public QuadSink {
   int quad_count_ = 0;
   // Of the primitive at hand.
   const Primitive* primitive_ = nullptr;
-  Weights weights_{};
+  size_t current_weights_ = 0;
+  // Of that primitive and those of the quads that wait.
+  Weights weights_[kQuadCount + 1]{};
 };
 
 }  // namespace compat::d3d12
