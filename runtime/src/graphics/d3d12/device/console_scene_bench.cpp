@@ -1,6 +1,6 @@
 // Pictures per second as games have them: translated pixel shaders that test depth, blend and write
-// the console's framebuffer themselves, at 1280 x 720 in two layers. The argument is the number of
-// workers.
+// the console's framebuffer themselves, at 1280 x 720 in two layers of square cells. Items are
+// pictures, and CPU is that of all workers together.
 #include <benchmark/benchmark.h>
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 #include <orvane/graphics/pipeline/shader/value_conversions.h>
@@ -175,10 +175,9 @@ void BM_ConsoleScene(benchmark::State& state) {
 }
 BENCHMARK(BM_ConsoleScene)
     ->ArgNames({"workers", "cell", "draws"})
-    ->Args({1, 40, 1})
-    ->Args({1, 10, 1})
-    ->Args({1, 10, 512})
-    ->Args({8, 10, 512})
+    ->ArgsProduct({{1, 2, 4, 8}, {40}, {1}})
+    ->ArgsProduct({{1, 2, 4, 8}, {10}, {512}})
+    ->MeasureProcessCPUTime()
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 

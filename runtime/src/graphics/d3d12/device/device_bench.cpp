@@ -1,5 +1,6 @@
 // Pictures per second: 1280 x 720 pixels, two layers of triangles, a textured shader of 100
-// instructions. The argument is the number of workers.
+// instructions. Items are pictures, or draws where they are small, and CPU is that of all workers
+// together.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -142,62 +143,73 @@ void BM_SmallDraws(benchmark::State& state) {
 
 // What becomes of every picture of the console: a compute shader corrects its colours, and a draw
 // brings it to the window.
-void BM_Presentation(benchmark::State& state) {
-  constexpr uint32_t kWindowWidth = 1920;
-  constexpr uint32_t kWindowHeight = 1080;
+void BM_Correction(benchmark::State& state) {
   TestDevice device(static_cast<int>(state.range(0)));
-  ShaderWriter compute(ProgramType::kCompute);
-  compute.SetThreadGroup(16, 8, 1);
-  const Texture<float> source = compute.Texture2D<float>("source", 0);
-  const TypedBuffer<float> destination = compute.WritableTexture2D<float>("destination", 0);
-  const UInt thread = compute.ThreadId();
+  ShaderWriter shader(ProgramType::kCompute);
+  shader.SetThreadGroup(16, 8, 1);
+  const Texture<float> source = shader.Texture2D<float>("source", 0);
+  const TypedBuffer<float> destination = shader.WritableTexture2D<float>("destination", 0);
+  const UInt thread = shader.ThreadId();
   const Float color = source.Load(thread("xy"));
   destination.Store(thread("xy"), Join((color * color)("xyz"), Float(1.0f)));
-  const Shader correction = compute.Finish();
-
-  ShaderWriter pixel(ProgramType::kPixel);
-  const Texture<float> picture = pixel.Texture2D<float>("picture", 1);
-  const Sampler sampler = pixel.Sampler("sampler", 0);
-  const Float position = pixel.Input<float>({"SV_Position"});
-  Variable<float> output = pixel.Output<float>({"SV_Target"});
-  const Float size = Float(1.0f / kWindowWidth, 1.0f / kWindowHeight);
-  output = picture.Sample(sampler, position("xy") * size);
-  const Shader pixel_shader = pixel.Finish();
+  const Shader code = shader.Finish();
 
   const Resource frame =
       device.Create(TextureDescription(kWidth, kHeight, DXGI_FORMAT_R8G8B8A8_UNORM));
   const Resource corrected = device.Create(TextureDescription(
       kWidth, kHeight, DXGI_FORMAT_R10G10B10A2_UNORM, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS));
   device.SetTexture(0, frame.Get());
-  device.SetTexture(1, corrected.Get());
   const D3D12_UNORDERED_ACCESS_VIEW_DESC view = {
       DXGI_FORMAT_R10G10B10A2_UNORM, D3D12_UAV_DIMENSION_TEXTURE2D, {}};
   device->CreateUnorderedAccessView(corrected.Get(), nullptr, &view, device.WritableView(0));
+  for (auto _ : state) device.Dispatch(code, kWidth / 16, kHeight / 8);
+  state.SetItemsProcessed(state.iterations());
+}
+
+void BM_Presentation(benchmark::State& state) {
+  constexpr uint32_t kWindowWidth = 1920;
+  constexpr uint32_t kWindowHeight = 1080;
+  TestDevice device(static_cast<int>(state.range(0)));
+  ShaderWriter shader(ProgramType::kPixel);
+  const Texture<float> picture = shader.Texture2D<float>("picture", 0);
+  const Sampler sampler = shader.Sampler("sampler", 0);
+  const Float position = shader.Input<float>({"SV_Position"});
+  Variable<float> output = shader.Output<float>({"SV_Target"});
+  output =
+      picture.Sample(sampler, position("xy") * Float(1.0f / kWindowWidth, 1.0f / kWindowHeight));
+  const Shader pixel_shader = shader.Finish();
+  const Shader vertex_shader = VertexShader();
+
+  const Resource frame =
+      device.Create(TextureDescription(kWidth, kHeight, DXGI_FORMAT_R10G10B10A2_UNORM));
+  device.SetTexture(0, frame.Get());
   device.SetSampler(
       0, SamplerDescription(D3D12_FILTER_MIN_MAG_MIP_LINEAR, D3D12_TEXTURE_ADDRESS_MODE_CLAMP));
   const Resource vertices =
       CreateVertices(device, {{0, 0}, {2 * kWindowWidth, 0}, {0, 2 * kWindowHeight}});
   device.SetConstants(Floats({kWindowWidth, kWindowHeight}));
-  const Shader vertex_shader = VertexShader();
   Canvas canvas(device, kWindowWidth, kWindowHeight, DXGI_FORMAT_B8G8R8A8_UNORM);
   const DrawDescription draw = {.vertex = vertex_shader, .pixel = pixel_shader, .vertex_count = 3};
-  for (auto _ : state) {
-    if (state.range(1)) device.Dispatch(correction, kWidth / 16, kHeight / 8);
-    if (state.range(2)) canvas.Draw(draw);
-  }
+  for (auto _ : state) canvas.Draw(draw);
   state.SetItemsProcessed(state.iterations());
 }
 
-BENCHMARK(BM_Presentation)
-    ->ArgNames({"workers", "correct", "draw"})
-    ->Args({1, 1, 0})
-    ->Args({1, 0, 1})
-    ->Args({8, 1, 1})
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_SmallDraws)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_Scene)->Arg(1)->Arg(2)->Arg(4)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_SceneInOrderedView)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
+void SetWorkers(benchmark::internal::Benchmark* benchmark) {
+  benchmark->ArgName("workers")
+      ->Arg(1)
+      ->Arg(2)
+      ->Arg(4)
+      ->Arg(8)
+      ->MeasureProcessCPUTime()
+      ->UseRealTime()
+      ->Unit(benchmark::kMillisecond);
+}
+
+BENCHMARK(BM_Scene)->Apply(SetWorkers);
+BENCHMARK(BM_SceneInOrderedView)->Apply(SetWorkers);
+BENCHMARK(BM_Correction)->Apply(SetWorkers);
+BENCHMARK(BM_Presentation)->Apply(SetWorkers);
+BENCHMARK(BM_SmallDraws)->Apply(SetWorkers);
 
 }  // namespace
 }  // namespace orvane::graphics::d3d12
