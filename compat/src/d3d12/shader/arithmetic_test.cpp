@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <bit>
-#include <limits>
+#include <set>
 
 namespace compat::shader::testing {
 namespace {
@@ -308,79 +308,176 @@ TEST(Arithmetic, AgreesWithTheReference) {
   }
 }
 
-// The executor takes four instructions for one where they make a product with a rule of its own for
-// zeros; also where they only look like it.
-TEST(Arithmetic, ProductsKeepTheirRuleForZeros) {
-  struct Case {
-    int line;
-    std::vector<TestInstruction> instructions;
-  };
-  const TestOperand zero = Value(0.0f);
-  const auto product = [&](const TestOperand& d, const TestOperand& z, const TestOperand& a,
-                           const TestOperand& b) {
-    TestOperand size_a = Absolute(a);
-    TestOperand size_b = Absolute(b);
-    size_a.negate = size_b.negate = false;
-    return std::vector<TestInstruction>{{Opcode::kMul, {d, a, b}},
-                                        {Opcode::kMin, {z, size_a, size_b}},
-                                        {Opcode::kEq, {z, z, zero}},
-                                        {Opcode::kMovC, {d, z, zero, d}}};
-  };
-  std::vector<Case> cases = {
-      {__LINE__, product(Temp(4), Temp(5), Temp(0), Temp(1, "wzyx"))},
-      {__LINE__, product(Temp(4, "x"), Temp(4, "z"), Temp(0, "y"), Temp(1, "w"))},
-      {__LINE__, product(Temp(4), Temp(5), -Temp(0), Absolute(Constant(1, {1})))},
-      {__LINE__, product(Temp(4), Temp(5), Constant(1, {0}), Constant(1, {1}))},
-      {__LINE__, product(Temp(4), Temp(5), Temp(0), Constant(1, {0, 2, 0}))},
-      // Overwrites a factor before the test.
-      {__LINE__, product(Temp(4, "x"), Temp(5, "x"), Temp(4, "x"), Temp(0, "y"))},
-      {__LINE__, product(Temp(4), Temp(5), Temp(4, "yzwx"), Temp(0))},
-  };
-  cases.push_back({__LINE__, product(Temp(4), Temp(5), Temp(0), Temp(1))});
-  cases.back().instructions[1].operands[2] = Absolute(Temp(1, "xxzw"));
-  cases.push_back({__LINE__, product(Temp(4), Temp(5), Temp(0), Temp(1))});
-  cases.back().instructions[3].operands[2] = Value(1.0f);
-  cases.push_back({__LINE__, product(Temp(4), Temp(5), Temp(0), Temp(1))});
-  cases.back().instructions[0].saturate = true;
+// Instructions between registers 0 and 1, which are the inputs, and registers 4 and 5, which the
+// outputs take.
+struct Sequence {
+  int line;
+  std::vector<TestInstruction> instructions;
+};
 
-  const uint32_t values[] = {0, kNegative, kDenormal, F(2), F(-3), kInfinity, kNan};
-  for (const Case& row : cases) {
-    TestShader shader(dxbc::ProgramType::kVertex);
-    shader.ConstantBuffer(1).Temps(6).Input(0).Input(1).Output(0).Output(1);
-    shader.Add(Opcode::kMov, {Temp(0), In(0)}).Add(Opcode::kMov, {Temp(1), In(1)});
-    shader.Add(Opcode::kMov, {Temp(4), In(1, "yzwx")})
-        .Add(Opcode::kAnd, {Temp(2), In(0), Value(1)});
-    for (const TestInstruction& instruction : row.instructions) shader.Add(instruction);
-    shader.Add(Opcode::kMov, {Out(0), Temp(4)}).Add(Opcode::kMov, {Out(1), Temp(5)});
-    shader.Add(Opcode::kRet);
-    const auto program = Decode(shader);
-    ASSERT_TRUE(program);
-    TestResources resources;
-    resources.constants[1] = {0, F(5), kInfinity, kNan, kInfinity, 0, F(1), kNan};
-    for (const InstructionSet set : AvailableInstructionSets()) {
-      Executor executor(set);
-      executor.Bind(program, resources);
-      const auto input = [&](int lane, int i) { return values[(lane * 5 + i * 3 + lane / 7) % 7]; };
-      for (int lane = 0; lane < kLaneCount; ++lane) {
-        for (int i = 0; i < 8; ++i) {
-          executor.lanes(program->FindInput(OperandType::kInput, i / 4, i % 4)).words[lane] =
-              input(lane, i);
-        }
-      }
-      executor.Run(kAllLanes, kAllLanes);
-      for (int lane = 0; lane < kLaneCount; ++lane) {
-        ReferenceLane reference(shader);
-        reference.constants[1] = resources.constants[1];
-        for (int i = 0; i < 8; ++i) reference.inputs[i / 4][i % 4] = input(lane, i);
-        reference.Run();
-        for (int i = 0; i < 8; ++i) {
-          const Place place = program->FindOutput(OperandType::kOutput, i / 4, i % 4);
-          EXPECT_TRUE(Agree(Opcode::kMul, reference.outputs[i / 4][i % 4],
-                            executor.lanes(place).words[lane]))
-              << "line " << row.line << ", lane " << lane << ", output " << i;
-        }
+void CompareWithReference(const Sequence& row) {
+  TestShader shader(dxbc::ProgramType::kVertex);
+  shader.ConstantBuffer(1).Temps(6).Input(0).Input(1).Output(0).Output(1);
+  shader.Add(Opcode::kMov, {Temp(0), In(0)}).Add(Opcode::kMov, {Temp(1), In(1)});
+  shader.Add(Opcode::kMov, {Temp(4), In(1, "yzwx")});
+  for (const TestInstruction& instruction : row.instructions) shader.Add(instruction);
+  shader.Add(Opcode::kMov, {Out(0), Temp(4)}).Add(Opcode::kMov, {Out(1), Temp(5)});
+  shader.Add(Opcode::kRet);
+  const auto program = Decode(shader);
+  ASSERT_TRUE(program);
+
+  const uint32_t values[] = {0,         kNegative, kDenormal, F(2),      F(-3),
+                             kInfinity, kNan,      F(1e9f),   0x3F800001};
+  const auto input = [&](int lane, int i) {
+    return values[(lane * 5 + i * 4 + lane / 9) % std::size(values)];
+  };
+  TestResources resources;
+  resources.constants[1] = {0, F(5), kInfinity, kNan, kInfinity, 0, F(1), kNan};
+  for (const InstructionSet set : AvailableInstructionSets()) {
+    Executor executor(set);
+    executor.Bind(program, resources);
+    for (int lane = 0; lane < kLaneCount; ++lane) {
+      for (int i = 0; i < 8; ++i) {
+        executor.lanes(program->FindInput(OperandType::kInput, i / 4, i % 4)).words[lane] =
+            input(lane, i);
       }
     }
+    executor.Run(kAllLanes, kAllLanes);
+    for (int lane = 0; lane < kLaneCount; ++lane) {
+      ReferenceLane reference(shader);
+      reference.constants[1] = resources.constants[1];
+      for (int i = 0; i < 8; ++i) reference.inputs[i / 4][i % 4] = input(lane, i);
+      reference.Run();
+      for (int i = 0; i < 8; ++i) {
+        const Place place = program->FindOutput(OperandType::kOutput, i / 4, i % 4);
+        EXPECT_TRUE(
+            Agree(Opcode::kMul, reference.outputs[i / 4][i % 4], executor.lanes(place).words[lane]))
+            << "line " << row.line << ", lane " << lane << ", output " << i;
+      }
+    }
+  }
+}
+
+TEST(Arithmetic, DotProductsAddFromTheLeft) {
+  const Sequence cases[] = {
+      {__LINE__, {{Opcode::kDp2, {Temp(4), Temp(0), Temp(1)}}}},
+      {__LINE__, {{Opcode::kDp3, {Temp(4, "yz"), Temp(0, "wzyx"), -Temp(1)}}}},
+      {__LINE__, {{Opcode::kDp4, {Temp(4, "w"), Temp(0), Absolute(Temp(1))}}}},
+      {__LINE__,
+       {{Opcode::kDp4, {Temp(0, "x"), Temp(0), Constant(1, {0})}},
+        {Opcode::kMov, {Temp(5, "y"), Temp(0, "x")}}}},
+      {__LINE__, {{Opcode::kDp4, {Temp(4), Temp(0), Temp(0)}, true}}},
+  };
+  for (const Sequence& row : cases) CompareWithReference(row);
+}
+
+// Products with a rule of their own for zeros, as the executor knows them.
+std::vector<TestInstruction> GuardedProduct(const TestOperand& d, const TestOperand& z,
+                                            const TestOperand& a, const TestOperand& b) {
+  const TestOperand zero = Value(0.0f);
+  TestOperand size_a = Absolute(a);
+  TestOperand size_b = Absolute(b);
+  size_a.negate = size_b.negate = false;
+  return {{Opcode::kMul, {d, a, b}},
+          {Opcode::kMin, {z, size_a, size_b}},
+          {Opcode::kEq, {z, z, zero}},
+          {Opcode::kMovC, {d, z, zero, d}}};
+}
+
+// The executor takes four instructions for one where they make such a product; also where they only
+// look like it.
+TEST(Arithmetic, ProductsKeepTheirRuleForZeros) {
+  std::vector<Sequence> cases = {
+      {__LINE__, GuardedProduct(Temp(4), Temp(5), Temp(0), Temp(1, "wzyx"))},
+      {__LINE__, GuardedProduct(Temp(4, "x"), Temp(4, "z"), Temp(0, "y"), Temp(1, "w"))},
+      {__LINE__, GuardedProduct(Temp(4), Temp(5), -Temp(0), Absolute(Constant(1, {1})))},
+      {__LINE__, GuardedProduct(Temp(4), Temp(5), Constant(1, {0}), Constant(1, {1}))},
+      {__LINE__, GuardedProduct(Temp(4), Temp(5), Temp(0), Constant(1, {0, 2, 0}))},
+      // Overwrites a factor before the test.
+      {__LINE__, GuardedProduct(Temp(4, "x"), Temp(5, "x"), Temp(4, "x"), Temp(0, "y"))},
+      {__LINE__, GuardedProduct(Temp(4), Temp(5), Temp(4, "yzwx"), Temp(0))},
+  };
+  const auto change = [&](int line) -> std::vector<TestInstruction>& {
+    cases.push_back({line, GuardedProduct(Temp(4), Temp(3), Temp(0), Temp(1))});
+    return cases.back().instructions;
+  };
+  change(__LINE__)[1].operands[2] = Absolute(Temp(1, "xxzw"));
+  change(__LINE__)[3].operands[2] = Value(1.0f);
+  change(__LINE__)[0].saturate = true;
+  change(__LINE__).push_back({Opcode::kMov, {Temp(5), Temp(3)}});
+  change(__LINE__).push_back({Opcode::kMov, {Temp(5), Temp(4, "wzyx")}});
+  change(__LINE__).push_back({Opcode::kAdd, {Temp(5), Temp(4, "yxwz"), -Temp(1)}});
+  change(__LINE__).push_back({Opcode::kAdd, {Temp(4), Temp(0), Temp(4)}});
+  for (const Sequence& row : cases) CompareWithReference(row);
+}
+
+// A result that only the next instruction reads takes no way through its register.
+TEST(Arithmetic, ResultsReachTheInstructionsBehindThem) {
+  const TestInstruction product{Opcode::kMul, {Temp(3), Temp(0), Temp(1)}};
+  const TestInstruction limited{Opcode::kMul, {Temp(3), Temp(0), Temp(1)}, true};
+  const TestInstruction part{Opcode::kMul, {Temp(3, "xz"), Temp(0), Temp(1, "wzyx")}};
+  const Sequence cases[] = {
+      {__LINE__, {product, {Opcode::kAdd, {Temp(4), Temp(3), Temp(1, "yzwx")}}}},
+      {__LINE__, {product, {Opcode::kAdd, {Temp(4), Temp(0), Temp(3)}}}},
+      {__LINE__, {product, {Opcode::kAdd, {Temp(4), Temp(0), Temp(3, "wxxy")}, true}}},
+      {__LINE__, {product, {Opcode::kAdd, {Temp(4), Temp(3), Temp(3)}}}},
+      {__LINE__, {product, {Opcode::kAdd, {Temp(4), Temp(3), Temp(3, "yxwz")}}}},
+      {__LINE__, {product, {Opcode::kAdd, {Temp(4), -Temp(3), Temp(0)}}}},
+      {__LINE__,
+       {product, {Opcode::kAdd, {Temp(3), Temp(3), Temp(0)}}, {Opcode::kMov, {Temp(5), Temp(3)}}}},
+      {__LINE__,
+       {product, {Opcode::kAdd, {Temp(4), Temp(3), Temp(0)}}, {Opcode::kMov, {Temp(5), Temp(3)}}}},
+      {__LINE__,
+       {product,
+        {Opcode::kAdd, {Temp(4, "xy"), Temp(3), Temp(0)}},
+        {Opcode::kMov, {Temp(5), Temp(3, "zwzw")}}}},
+      {__LINE__, {limited, {Opcode::kAdd, {Temp(4), Temp(3), Temp(1)}}}},
+      {__LINE__, {part, {Opcode::kAdd, {Temp(4, "xy"), Temp(3, "zxxx"), Temp(1)}}}},
+      {__LINE__, {part, {Opcode::kAdd, {Temp(4, "xy"), Temp(3, "xxxx"), Temp(1)}}}},
+      {__LINE__, {part, {Opcode::kAdd, {Temp(4, "xz"), Temp(3), Temp(4, "zyxw")}}}},
+
+      {__LINE__, {product, {Opcode::kMov, {Temp(4), Temp(3, "wzyx")}}}},
+      {__LINE__, {product, {Opcode::kMov, {Temp(4), Temp(3)}, true}}},
+      {__LINE__, {product, {Opcode::kMov, {Temp(4), -Temp(3)}}}},
+      {__LINE__, {product, {Opcode::kMov, {Temp(4), Temp(3, "xxxx")}}}},
+      {__LINE__, {limited, {Opcode::kMov, {Temp(4), Temp(3, "wzyx")}}}},
+      {__LINE__, {part, {Opcode::kMov, {Temp(4, "yw"), Temp(3, "xxxz")}}}},
+      {__LINE__, {product, {Opcode::kMov, {Temp(4), Temp(3)}}, {Opcode::kMov, {Temp(5), Temp(3)}}}},
+      {__LINE__,
+       {{Opcode::kUDiv, {Temp(2), Temp(3), Temp(0), Temp(1)}},
+        {Opcode::kMov, {Temp(4), Temp(3)}},
+        {Opcode::kMov, {Temp(5), Temp(2)}}}},
+  };
+  for (const Sequence& row : cases) CompareWithReference(row);
+}
+
+// Instructions of other kinds than arithmetic have cases in the tests of the control flow and of
+// the stages.
+TEST(Arithmetic, EveryInstructionHasCases) {
+  const std::set<Opcode> elsewhere = {
+      Opcode::kDp2,           Opcode::kDp3,
+      Opcode::kDp4,           Opcode::kIf,
+      Opcode::kElse,          Opcode::kEndIf,
+      Opcode::kLoop,          Opcode::kEndLoop,
+      Opcode::kSwitch,        Opcode::kCase,
+      Opcode::kDefault,       Opcode::kEndSwitch,
+      Opcode::kBreak,         Opcode::kContinue,
+      Opcode::kRet,           Opcode::kRetC,
+      Opcode::kDiscard,       Opcode::kDerivRtxCoarse,
+      Opcode::kDerivRtxFine,  Opcode::kDerivRtyCoarse,
+      Opcode::kDerivRtyFine,  Opcode::kEmitStream,
+      Opcode::kCutStream,     Opcode::kLd,
+      Opcode::kLdMs,          Opcode::kLdRaw,
+      Opcode::kLdUavTyped,    Opcode::kStoreRaw,
+      Opcode::kStoreUavTyped, Opcode::kAtomicAnd,
+      Opcode::kAtomicOr,      Opcode::kSampleL,
+      Opcode::kSampleD,       Opcode::kLod,
+  };
+  std::set<Opcode> tested = elsewhere;
+  for (const Case& row : kCases) tested.insert(row.opcode);
+  for (uint32_t i = 0; i < 256; ++i) {
+    const char* const name = GetOpcodeInfo(static_cast<Opcode>(i)).name;
+    EXPECT_EQ(name != nullptr, tested.contains(static_cast<Opcode>(i))) << i << " " << name;
   }
 }
 

@@ -124,19 +124,54 @@ TEST(Pixels, LeavingPixelsKeepConstantsForTheQuad) {
   EXPECT_EQ(96.0f, std::bit_cast<float>(run.Output(0)[2]));
 }
 
+// Modifiers apply to what the neighbours left as well.
+TEST(Pixels, LeavingPixelsServeModifiedReaders) {
+  struct Case {
+    int line;
+    TestOperand source;
+    float expected;  // Of pixel 2, whose neighbour returned with -9 where it has 4.
+  };
+  const Case cases[] = {
+      {__LINE__, Temp(0, "x"), -13},
+      {__LINE__, -Temp(0, "x"), 13},
+      {__LINE__, Absolute(Temp(0, "x")), 5},
+  };
+  for (const Case& row : cases) {
+    TestShader shader(dxbc::ProgramType::kPixel);
+    shader.Input(0).Output(0).Temps(2);
+    shader.Add(Opcode::kMov, {Temp(0, "x"), Value(-9.0f)})
+        .Add(Opcode::kIEq, {Temp(1, "x"), In(0, "x"), Value(3u)})
+        .Add(Opcode::kRetC, {Temp(1, "x")})
+        .Add(Opcode::kMov, {Temp(0, "x"), Value(4.0f)})
+        .Add(Opcode::kDerivRtxFine, {Out(0, "x"), row.source})
+        .Add(Opcode::kRet);
+    for (const InstructionSet set : AvailableInstructionSets()) {
+      Trial run(shader, set);
+      run.executor.Bind(run.program, run.resources);
+      for (uint32_t lane = 0; lane < 4; ++lane) run.Input(0).words[lane] = lane;
+      run.executor.Run(0xF, 0xF);
+      EXPECT_EQ(row.expected, std::bit_cast<float>(run.Output(0)[2])) << "line " << row.line;
+      EXPECT_EQ(0.0f, std::bit_cast<float>(run.Output(0)[0])) << "line " << row.line;
+    }
+  }
+}
+
 TEST(Pixels, HelpersWriteNothing) {
   TestShader shader(dxbc::ProgramType::kPixel);
   shader.Input(0).Resource(kView, 0).Resource(kView, 1, ResourceDimension::kBuffer);
   shader.Add(Opcode::kAtomicOr, {View(kView, 0, ""), Value(0u), In(0, "x")})
       .Add(Opcode::kStoreUavTyped, {View(kView, 1), Value(1u), In(0, "x")})
+      .Add(Opcode::kAtomicAnd, {View(kView, 0, ""), Value(8u), In(0, "y")})
       .Add(Opcode::kRet);
   Trial run(shader);
-  run.resources.memory.assign(2, 0);
+  run.resources.memory = {0, 0, 0xFFFF};
   run.executor.Bind(run.program, run.resources);
-  for (int lane = 0; lane < kLaneCount; ++lane) run.Input(0).words[lane] = 1u << lane;
+  for (int lane = 0; lane < kLaneCount; ++lane) {
+    run.Input(0).words[lane] = 1u << lane;
+    run.Input(1).words[lane] = ~(1u << lane);
+  }
   run.executor.Run(0xFF, 0x5A);
-  EXPECT_EQ(0x5Au, run.resources.memory[0]);
-  EXPECT_EQ(0x40u, run.resources.memory[1]);
+  EXPECT_EQ((std::vector<uint32_t>{0x5A, 0x40, 0xFFA5}), run.resources.memory);
 }
 
 TEST(Buffers, ReadZeroAndDropWritesOutside) {
@@ -197,6 +232,18 @@ TEST(Buffers, TypedElementsTakeTheFormOfTheView) {
   bytes.executor.Bind(bytes.program, bytes.resources);
   bytes.executor.RunThreadGroup({0, 0, 0});
   EXPECT_EQ(0x03040102u, bytes.resources.memory[0]);
+}
+
+TEST(Buffers, WritableViewsAreReadToo) {
+  TestShader shader(dxbc::ProgramType::kVertex);
+  shader.Output(0).Resource(kView, 1, ResourceDimension::kBuffer);
+  shader.Add(Opcode::kLdUavTyped, {Out(0), Value(2u), View(kView, 1, "wxyz")}).Add(Opcode::kRet);
+  Trial run(shader);
+  run.resources.memory = {5, 6, 7, 8};
+  run.Start();
+  EXPECT_EQ(1u, run.Output(0)[3]);  // What a single component lacks: 0, 0, 1.
+  EXPECT_EQ(7u, run.Output(1)[3]);
+  EXPECT_EQ(0u, run.Output(2)[3]);
 }
 
 TEST(Compute, CountsThreads) {
@@ -419,6 +466,31 @@ TEST(Textures, AreAskedWithAllOperands) {
     run.resources.texture = nullptr;
     run.executor.Run(kAllLanes, kAllLanes);
     EXPECT_EQ(0u, run.Output(1)[2]);
+  }
+}
+
+TEST(Textures, LevelsAreThoseBetweenThePixelsOfTheQuad) {
+  TestShader shader(dxbc::ProgramType::kPixel);
+  shader.Input(0)
+      .Output(0)
+      .Resource(OperandType::kSampler, 3)
+      .Resource(OperandType::kResource, 1, ResourceDimension::kTexture2D)
+      .Add(Opcode::kLod, {Out(0), -In(0, "xyyy"), View(OperandType::kResource, 1),
+                          View(OperandType::kSampler, 3, "")})
+      .Add(Opcode::kRet);
+  Trial run(shader);
+  EchoTexture echo;
+  run.resources.texture = &echo;
+  run.executor.Bind(run.program, run.resources);
+  const std::array<float, 4> values = {1, 4, 10, 30};
+  for (int lane = 0; lane < kLaneCount; ++lane) {
+    run.Input(0).floats()[lane] = values[lane % 4];
+    run.Input(1).floats()[lane] = values[lane % 4] * 2;
+  }
+  run.executor.Run(kAllLanes, kAllLanes);
+  const std::array<float, 4> expected = {-3, -6, -9, -18};
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(expected[i], std::bit_cast<float>(run.Output(i)[3])) << i;
   }
 }
 

@@ -94,6 +94,19 @@ uint32_t Insert(uint32_t width, uint32_t offset, uint32_t value, uint32_t base) 
   return base;
 }
 
+int DotProductLength(Opcode opcode) {
+  switch (opcode) {
+    case Opcode::kDp2:
+      return 2;
+    case Opcode::kDp3:
+      return 3;
+    case Opcode::kDp4:
+      return 4;
+    default:
+      return 0;
+  }
+}
+
 float Limit(float a, float b, bool greater) {
   if (std::isnan(a)) return b;
   if (std::isnan(b)) return a;
@@ -428,12 +441,22 @@ void ReferenceLane::Execute(const TestInstruction& instruction) {
        instruction.opcode == Opcode::kIMax || instruction.opcode == Opcode::kIMin ||
        instruction.opcode == Opcode::kIEq || instruction.opcode == Opcode::kILt);
   std::array<std::array<uint32_t, 2>, 4> results{};
-  for (int i = 0; i < 4; ++i) {
-    std::array<uint32_t, 4> sources{};
-    for (size_t j = destination_count; j < operands.size(); ++j) {
-      sources[j - destination_count] = Load(operands[j], i, is_integer);
+  if (const int length = DotProductLength(instruction.opcode)) {
+    uint32_t sum = 0;
+    for (int i = 0; i < length; ++i) {
+      const uint32_t product =
+          Evaluate(Opcode::kMul, {Load(operands[1], i, false), Load(operands[2], i, false)})[0];
+      sum = i ? Evaluate(Opcode::kAdd, {sum, product})[0] : product;
     }
-    results[i] = Evaluate(instruction.opcode, sources);
+    results.fill({sum});
+  } else {
+    for (int i = 0; i < 4; ++i) {
+      std::array<uint32_t, 4> sources{};
+      for (size_t j = destination_count; j < operands.size(); ++j) {
+        sources[j - destination_count] = Load(operands[j], i, is_integer);
+      }
+      results[i] = Evaluate(instruction.opcode, sources);
+    }
   }
   for (int j = 0; j < destination_count; ++j) {
     Register& target = *Target(operands[j]);
