@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <optional>
 
@@ -55,8 +56,8 @@ std::optional<Blocks> FindBufferBlocks(Resource& buffer,
                                        const D3D12_PLACED_SUBRESOURCE_FOOTPRINT& placed) {
   const D3D12_SUBRESOURCE_FOOTPRINT& footprint = placed.Footprint;
   const Format* format = FindFormat(footprint.Format);
-  if (!buffer.is_buffer() || !format || !footprint.Width || !footprint.Height ||
-      !footprint.Depth || placed.Offset % D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT ||
+  if (!buffer.is_buffer() || !format || !footprint.Width || !footprint.Height || !footprint.Depth ||
+      placed.Offset % D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT ||
       footprint.RowPitch % D3D12_TEXTURE_DATA_PITCH_ALIGNMENT) {
     return std::nullopt;
   }
@@ -110,8 +111,8 @@ void Fill(const TargetView& target, const uint8_t* texel, const uint8_t* mask,
   const uint32_t samples = texture.sample_count();
   const bool is_whole = std::all_of(mask, mask + size, [](uint8_t bits) { return bits == 0xFF; });
   ForEachRect(rects, level, [&](uint32_t x, uint32_t y, uint32_t width, uint32_t height) {
-    uint8_t* first_row =
-        texture.LevelData(target.level, 0) + size_t{level.row_size} * y + size_t{x} * size * samples;
+    uint8_t* first_row = texture.LevelData(target.level, 0) + size_t{level.row_size} * y +
+                         size_t{x} * size * samples;
     const size_t row_size = size_t{width} * samples * size;
     for (uint32_t row = 0; row < height; ++row) {
       uint8_t* texels = first_row + size_t{level.row_size} * row;
@@ -135,8 +136,7 @@ void CopyBuffer(Resource& destination, uint64_t destination_offset, Resource& so
   if (!destination.is_buffer() || !source.is_buffer() ||
       !Fits(destination_offset, size, destination.size()) ||
       !Fits(source_offset, size, source.size())) {
-    Report("CopyBufferRegion: %llu bytes that do not fit",
-           static_cast<unsigned long long>(size));
+    Report("CopyBufferRegion: %llu bytes that do not fit", static_cast<unsigned long long>(size));
     return;
   }
   std::memmove(destination.data() + destination_offset, source.data() + source_offset, size);
@@ -215,18 +215,18 @@ void CopyTexture(const D3D12_TEXTURE_COPY_LOCATION& destination, uint32_t x, uin
   }
 }
 
-void ClearColor(const TargetView& target, const float color[4],
-                std::span<const D3D12_RECT> rects) {
+void ClearColor(const TargetView& target, const float color[4], std::span<const D3D12_RECT> rects) {
   if (!target.texture) return;
   const Format& format = *target.format;
   Components components;
   for (int i = 0; i < 4; ++i) {
     // Integers are given as floats of the same value.
+    const double number = std::isnan(color[i]) ? 0 : color[i];
     components[i] = format.numbers == Numbers::kUint
-                        ? static_cast<uint32_t>(std::clamp<double>(color[i], 0, UINT32_MAX))
+                        ? static_cast<uint32_t>(std::clamp<double>(number, 0, UINT32_MAX))
                     : format.numbers == Numbers::kSint
                         ? static_cast<uint32_t>(static_cast<int32_t>(
-                              std::clamp<double>(color[i], INT32_MIN, INT32_MAX)))
+                              std::clamp<double>(number, INT32_MIN, INT32_MAX)))
                         : std::bit_cast<uint32_t>(color[i]);
   }
   uint8_t texel[16]{};
@@ -312,8 +312,7 @@ void FindFootprints(const D3D12_RESOURCE_DESC& description, uint32_t first, uint
       row_size = level.row_size;
       row_count = level.row_count;
       placed.Footprint = {
-          description.Format,
-          static_cast<UINT>(RoundUp(level.width, format->block_width)),
+          description.Format, static_cast<UINT>(RoundUp(level.width, format->block_width)),
           static_cast<UINT>(RoundUp(level.height, format->block_height)), level.depth, 0};
     }
     placed.Footprint.RowPitch =

@@ -195,11 +195,18 @@ class Builder {
     const bool has_test = depth_stencil.DepthEnable || depth_stencil.StencilEnable;
     if (forced_samples && has_test) return Fail("forced samples with a depth buffer");
     if (raster.ConservativeRaster) return Fail("conservative rasterisation");
+    const D3D12_BLEND_DESC& blend = description_.BlendState;
+    if (blend.AlphaToCoverageEnable) return Fail("coverage from alpha");
+    if (std::ranges::any_of(blend.RenderTarget, [](const D3D12_RENDER_TARGET_BLEND_DESC& target) {
+          return target.LogicOpEnable;
+        })) {
+      return Fail("logic operations instead of blending");
+    }
 
     pipeline_.topology_type = description_.PrimitiveTopologyType;
     pipeline_.strip_cut = description_.IBStripCutValue;
     pipeline_.raster = raster;
-    pipeline_.blend = description_.BlendState;
+    pipeline_.blend = blend;
     if (!pipeline_.blend.IndependentBlendEnable) {
       std::fill(std::begin(pipeline_.blend.RenderTarget) + 1,
                 std::end(pipeline_.blend.RenderTarget), pipeline_.blend.RenderTarget[0]);
@@ -215,8 +222,7 @@ class Builder {
         pipeline_.depth_output || pipeline_.stencil_output || pipeline_.coverage_output;
     const bool is_forced = program && program->declarations.force_early_depth_stencil;
     pipeline_.tests_early = !program || is_forced ||
-                            (!changes_tests && !pipeline_.writes_memory && !program->may_discard &&
-                             !pipeline_.blend.AlphaToCoverageEnable);
+                            (!changes_tests && !pipeline_.writes_memory && !program->may_discard);
     return true;
   }
 

@@ -46,8 +46,8 @@ const char* FindFault(const D3D12_RESOURCE_DESC& description) {
   const bool is_depth_stencil = (flags & D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL) != 0;
   const bool is_writable = (flags & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS) != 0;
   if (samples != 1 && samples != 4) return "an unsupported number of samples";
-  if (samples > 1 && (is_3d || description.MipLevels != 1 || is_writable ||
-                      !(is_target || is_depth_stencil))) {
+  if (samples > 1 &&
+      (is_3d || description.MipLevels != 1 || is_writable || !(is_target || is_depth_stencil))) {
     return "samples in a texture that is not only a render target";
   }
   if (format->is_block() && (is_target || is_depth_stencil || is_writable)) {
@@ -102,7 +102,7 @@ HRESULT Resource::Create(const D3D12_HEAP_PROPERTIES* heap, const D3D12_RESOURCE
   D3D12_RESOURCE_DESC complete = *description;
   if (complete.MipLevels == 0) complete.MipLevels = static_cast<UINT16>(FullLevelCount(complete));
   auto* created = new Resource(complete, heap->Type);
-  if (!created->data()) {
+  if (!created->data() || (created->unpacked_ && !created->unpacked_->memory->data())) {
     created->Release();
     return refuse(E_OUTOFMEMORY, "not enough memory");
   }
@@ -121,8 +121,7 @@ Resource::Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_
     unpacked_ = std::make_unique<Unpacked>();
     unpacked_->layout = TextureLayout::OfUnpacked(description, *format_);
     unpacked_->memory = std::make_unique<LazyMemory>(unpacked_->layout.size());
-    unpacked_->states =
-        std::make_unique<std::atomic<UnpackState>[]>(layout_.subresource_count());
+    unpacked_->states = std::make_unique<std::atomic<UnpackState>[]>(layout_.subresource_count());
   }
   TrackForDump(this);
 }

@@ -172,6 +172,36 @@ TEST(Faults, PipelinesAreRefused) {
     EXPECT_FALSE(pipeline);
     EXPECT_THAT(compat::LastDeviceMessage(), HasSubstr(test.reason));
   }
+
+  // What the device cannot do is not left out silently.
+  const struct {
+    int line;
+    std::function<void(D3D12_GRAPHICS_PIPELINE_STATE_DESC&)> change;
+    const char* reason;
+  } kStates[] = {
+      {__LINE__, [](auto& state) { state.SampleDesc.Count = 8; }, "8 samples"},
+      {__LINE__, [](auto& state) { state.NumRenderTargets = 9; }, "too many render targets"},
+      {__LINE__, [](auto& state) { state.BlendState.AlphaToCoverageEnable = TRUE; }, "alpha"},
+      {__LINE__, [](auto& state) { state.BlendState.RenderTarget[0].LogicOpEnable = TRUE; },
+       "logic operations"},
+      {__LINE__, [](auto&) {}, nullptr},
+  };
+  for (const auto& test : kStates) {
+    SCOPED_TRACE(test.line);
+    D3D12_GRAPHICS_PIPELINE_STATE_DESC description{};
+    description.pRootSignature = device.signature();
+    description.VS = {vertex_shader.data(), vertex_shader.size()};
+    description.PS = {pixel_shader.data(), pixel_shader.size()};
+    description.SampleDesc.Count = 1;
+    test.change(description);
+    ComPtr<ID3D12PipelineState> pipeline;
+    const HRESULT result =
+        device->CreateGraphicsPipelineState(&description, IID_PPV_ARGS(&pipeline));
+    EXPECT_EQ(SUCCEEDED(result), !test.reason);
+    if (test.reason) {
+      EXPECT_THAT(compat::LastDeviceMessage(), HasSubstr(test.reason));
+    }
+  }
 }
 
 // Every thread copies a word that a view reaches, or should not reach.

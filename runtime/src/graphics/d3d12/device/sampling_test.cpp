@@ -228,20 +228,35 @@ TEST_P(SamplingTest, LevelsFromGradients) {
   }
 }
 
-// Along the longer side of a pixel's footprint the picture stays as sharp as along the shorter one.
+// Along the longer side of a pixel's footprint the picture stays as sharp as along the shorter one,
+// up to the sampler's limit.
 TEST_P(SamplingTest, AnisotropyKeepsDetail) {
-  std::vector<uint8_t> stripes;
-  for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
-    const uint8_t value = i / kWidth % 2 ? 255 : 0;
-    stripes.insert(stripes.end(), {value, value, value, 255});
+  // Rows differ in the largest level, the others have one colour each.
+  for (uint32_t level = 0; level < kLevelCount; ++level) {
+    std::vector<uint8_t>& texels = texture_.levels[level];
+    for (size_t i = 0; i < texels.size(); ++i) {
+      texels[i] = static_cast<uint8_t>(level ? 40 * level : i / (4 * kWidth) % 2 * 255);
+    }
+    device_.Upload(texture_.resource.Get(), level, texels);
   }
-  device_.Upload(texture_.resource.Get(), 0, stripes);
-  std::copy(stripes.begin(), stripes.end(), texture_.levels[0].begin());
-  D3D12_SAMPLER_DESC sampler =
-      SamplerDescription(D3D12_FILTER_ANISOTROPIC, D3D12_TEXTURE_ADDRESS_MODE_WRAP);
-  sampler.MaxAnisotropy = 16;
-  // Four texels to the right per pixel, one down: the rows stay apart, as each probe sees level 0.
-  CompareWithModel(device_, texture_, sampler, {0, 0, 4.0f / kWidth, 1.0f / kHeight, 0}, true, 0);
+  const struct {
+    int line;
+    float step_x, step_y;  // In texels.
+    uint32_t limit;
+    double lod;
+  } kCases[] = {
+      {__LINE__, 4, 1, 16, 0},  {__LINE__, 8, 1, 8, 0},  {__LINE__, 16, 1, 16, 0},
+      {__LINE__, 16, 1, 4, 2},  {__LINE__, 32, 1, 1, 5}, {__LINE__, 2, 32, 16, 1},
+      {__LINE__, 1, 64, 16, 2},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    D3D12_SAMPLER_DESC sampler =
+        SamplerDescription(D3D12_FILTER_ANISOTROPIC, D3D12_TEXTURE_ADDRESS_MODE_WRAP);
+    sampler.MaxAnisotropy = test.limit;
+    CompareWithModel(device_, texture_, sampler,
+                     {0, 0, test.step_x / kWidth, test.step_y / kHeight, 0}, true, test.lod);
+  }
 }
 
 // A texture drawn at its own size comes out exactly, though the coordinates do not.

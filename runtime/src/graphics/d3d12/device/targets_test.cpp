@@ -277,6 +277,88 @@ TEST_P(TargetsTest, BlendFactorsAndOperations) {
   }
 }
 
+// Each with a format, a write mask and a way to blend of its own, and one place without a target.
+TEST_P(TargetsTest, SeveralTargetsAtOnce) {
+  constexpr std::array<float, 4> kColor = {0.25f, 0.5f, 0.75f, 1.0f};
+  ShaderWriter writer(ProgramType::kPixel);
+  const Float value = writer.Input<float>({"VALUE"});
+  const Float position = writer.Input<float>({"SV_Position"});
+  Variable<float> first = writer.Output<float>({"SV_Target", 0});
+  Variable<float> second = writer.Output<float>({"SV_Target", 1});
+  Variable<float> third = writer.Output<float>({"SV_Target", 2});
+  Variable<uint32_t> fourth = writer.Output<uint32_t>({"SV_Target", 3});
+  first = value;
+  second = value;
+  third = value("wzyx");
+  fourth = ToUInt(position.x())("xxxx") + 1000u;
+  const Shader pixel_shader = writer.Finish();
+
+  constexpr DXGI_FORMAT kFormats[] = {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_UNKNOWN,
+                                      DXGI_FORMAT_R32G32_FLOAT, DXGI_FORMAT_R32_UINT};
+  const D3D12_DESCRIPTOR_HEAP_DESC heap = {.Type = D3D12_DESCRIPTOR_HEAP_TYPE_RTV,
+                                           .NumDescriptors = 4};
+  ComPtr<ID3D12DescriptorHeap> views;
+  ASSERT_EQ(device_->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&views)), S_OK);
+  Resource targets[4];
+  D3D12_CPU_DESCRIPTOR_HANDLE places[4];
+  for (uint32_t i = 0; i < 4; ++i) {
+    places[i].ptr = views->GetCPUDescriptorHandleForHeapStart().ptr +
+                    i * device_->GetDescriptorHandleIncrementSize(heap.Type);
+    D3D12_RENDER_TARGET_VIEW_DESC view{};
+    view.Format = i == 1 ? DXGI_FORMAT_R8G8B8A8_UNORM : kFormats[i];
+    view.ViewDimension = D3D12_RTV_DIMENSION_TEXTURE2D;
+    if (i != 1) {
+      targets[i] = device_.Create(
+          TextureDescription(kSize, kSize, kFormats[i], D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET));
+    }
+    device_->CreateRenderTargetView(targets[i].Get(), &view, places[i]);
+  }
+
+  const Resource buffer = CreateVertices(device_, Square(0, kColor));
+  Canvas canvas(device_, kSize, kSize);
+  for (const bool is_one_range : {false, true}) {
+    canvas.Draw({.vertex = vertex_shader_,
+                 .pixel = pixel_shader,
+                 .vertex_count = 3,
+                 .change =
+                     [&](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+                       description.NumRenderTargets = 4;
+                       std::copy_n(kFormats, 4, description.RTVFormats);
+                       D3D12_BLEND_DESC& blend = description.BlendState;
+                       blend.IndependentBlendEnable = TRUE;
+                       blend.RenderTarget[0] = {.BlendEnable = TRUE,
+                                                .SrcBlend = D3D12_BLEND_ONE,
+                                                .DestBlend = D3D12_BLEND_ONE,
+                                                .BlendOp = D3D12_BLEND_OP_ADD,
+                                                .SrcBlendAlpha = D3D12_BLEND_ONE,
+                                                .DestBlendAlpha = D3D12_BLEND_ZERO,
+                                                .BlendOpAlpha = D3D12_BLEND_OP_ADD,
+                                                .RenderTargetWriteMask = 0b1101};
+                       blend.RenderTarget[2].RenderTargetWriteMask = 0b0010;
+                       blend.RenderTarget[3].RenderTargetWriteMask = 0b1111;
+                     },
+                 .before =
+                     [&](ID3D12GraphicsCommandList& list) {
+                       const float old[4] = {0.5f, 7, 0, 0};
+                       for (const int i : {0, 2, 3})
+                         list.ClearRenderTargetView(places[i], old, 0, nullptr);
+                       list.OMSetRenderTargets(4, places, is_one_range, nullptr);
+                     }});
+    const std::vector<uint8_t> colors = device_.Download(targets[0].Get());
+    const std::vector<uint8_t> floats = device_.Download(targets[2].Get());
+    const std::vector<uint8_t> numbers = device_.Download(targets[3].Get());
+    for (uint32_t i = 0; i < kSize * kSize; ++i) {
+      // Green keeps what it had, blue starts from nothing.
+      const uint8_t expected_color[] = {192, 255, 191, 255};
+      const float expected_floats[] = {0.5f, 0.75f};
+      const uint32_t expected_number = 1000 + i % kSize;
+      ASSERT_EQ(std::memcmp(&colors[i * 4], expected_color, 4), 0) << i;
+      ASSERT_EQ(std::memcmp(&floats[i * 8], expected_floats, 8), 0) << i;
+      ASSERT_EQ(std::memcmp(&numbers[i * 4], &expected_number, 4), 0) << i;
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Workers, TargetsTest, testing::Values(1, 0));
 
 }  // namespace
