@@ -53,8 +53,8 @@ HRESULT CommandList::Reset(ID3D12CommandAllocator* allocator, ID3D12PipelineStat
 
 void CommandList::DrawInstanced(UINT vertex_count, UINT instance_count, UINT start_vertex,
                                 UINT start_instance) {
-  const Processor::DrawRange range = {false, vertex_count, instance_count, start_vertex, 0,
-                                      start_instance};
+  const Processor::DrawRange range = {false, vertex_count,  instance_count, start_vertex,
+                                      0,     start_instance};
   Record([=](Processor& processor) { processor.Draw(range); });
 }
 
@@ -169,8 +169,7 @@ void CommandList::RecordTable(Bind bind, UINT parameter, D3D12_GPU_DESCRIPTOR_HA
 void CommandList::SetComputeRootDescriptorTable(UINT parameter, D3D12_GPU_DESCRIPTOR_HANDLE base) {
   RecordTable(Bind::kCompute, parameter, base);
 }
-void CommandList::SetGraphicsRootDescriptorTable(UINT parameter,
-                                                 D3D12_GPU_DESCRIPTOR_HANDLE base) {
+void CommandList::SetGraphicsRootDescriptorTable(UINT parameter, D3D12_GPU_DESCRIPTOR_HANDLE base) {
   RecordTable(Bind::kGraphics, parameter, base);
 }
 

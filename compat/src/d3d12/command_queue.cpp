@@ -6,8 +6,7 @@
 
 namespace compat::d3d12 {
 
-void CommandQueue::UpdateTileMappings(ID3D12Resource*, UINT,
-                                      const D3D12_TILED_RESOURCE_COORDINATE*,
+void CommandQueue::UpdateTileMappings(ID3D12Resource*, UINT, const D3D12_TILED_RESOURCE_COORDINATE*,
                                       const D3D12_TILE_REGION_SIZE*, ID3D12Heap*, UINT,
                                       const D3D12_TILE_RANGE_FLAGS*, const UINT*, const UINT*,
                                       D3D12_TILE_MAPPING_FLAGS) {

@@ -1,5 +1,5 @@
-// Carries out command lists at once: when ExecuteCommandLists returns, everything is done. So fences
-// and barriers have little to do.
+// Carries out command lists at once: when ExecuteCommandLists returns, everything is done. So
+// fences and barriers have little to do.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,5 @@
-// A row of commands, each a small function with the values it needs. They are called in their order,
-// as often as wanted.
+// A row of commands, each a small function with the values it needs. They are called in their
+// order, as often as wanted.
 #pragma once
 
 #include <cstddef>
@@ -24,8 +24,7 @@ class CommandStream {
     entry->run = [](const void* values, Target& target) {
       (*static_cast<const Command*>(values))(target);
     };
-    std::memcpy(static_cast<void*>(entry + 1), static_cast<const void*>(&command),
-                sizeof(Command));
+    std::memcpy(static_cast<void*>(entry + 1), static_cast<const void*>(&command), sizeof(Command));
     *last_ = entry;
     last_ = &entry->next;
   }

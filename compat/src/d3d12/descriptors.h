@@ -1,5 +1,5 @@
-// Descriptors and the heaps they stand in. The handles that the interface gives out are simply their
-// addresses.
+// Descriptors and the heaps they stand in. The handles that the interface gives out are simply
+// their addresses.
 #pragma once
 
 #include <variant>

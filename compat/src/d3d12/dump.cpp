@@ -103,8 +103,7 @@ void DumpShader(std::span<const uint8_t> container) {
   uint64_t checksum = 0;
   std::memcpy(&checksum, container.data() + 4, sizeof checksum);
   char name[32];
-  std::snprintf(name, sizeof name, "shader_%016llx.txt",
-                static_cast<unsigned long long>(checksum));
+  std::snprintf(name, sizeof name, "shader_%016llx.txt", static_cast<unsigned long long>(checksum));
   std::ofstream(dump().folder / name) << DisassembleShader(container);
 }
 

@@ -97,8 +97,7 @@ void EncodeComponent(const Components components, uint32_t* words) {
   constexpr Component kComponent = kLayout.components[kIndex];
   if constexpr (kComponent.bits != 0) {
     const uint32_t bits = FromComponent<kNumbers, kComponent.bits>(components[kIndex]);
-    words[kComponent.first_bit / 32] |= (bits & Mask(kComponent.bits))
-                                        << kComponent.first_bit % 32;
+    words[kComponent.first_bit / 32] |= (bits & Mask(kComponent.bits)) << kComponent.first_bit % 32;
   }
 }
 
@@ -117,15 +116,24 @@ class Table {
   Table() {
     using enum Numbers;
 #define X(name, family, numbers, layout) \
-  Add({#name, DXGI_FORMAT_##name, DXGI_FORMAT_##family, numbers, 1, 1, (layout).size, {}, layout, \
-       DecodeTexel<layout, numbers>, EncodeTexel<layout, numbers>});
+  Add({#name,                            \
+       DXGI_FORMAT_##name,               \
+       DXGI_FORMAT_##family,             \
+       numbers,                          \
+       1,                                \
+       1,                                \
+       (layout).size,                    \
+       {},                               \
+       layout,                           \
+       DecodeTexel<layout, numbers>,     \
+       EncodeTexel<layout, numbers>});
     COMPAT_TEXEL_FORMATS(X)
 #undef X
 #define X(name, size) Add({#name, DXGI_FORMAT_##name, DXGI_FORMAT_##name, kTypeless, 1, 1, size});
     COMPAT_TYPELESS_FORMATS(X)
 #undef X
-#define X(name, width, height, size, unpacked)                                               \
-  Add({#name, DXGI_FORMAT_##name, DXGI_FORMAT_##name, kUnorm, width, height, size,           \
+#define X(name, width, height, size, unpacked)                                     \
+  Add({#name, DXGI_FORMAT_##name, DXGI_FORMAT_##name, kUnorm, width, height, size, \
        DXGI_FORMAT_##unpacked});
     COMPAT_BLOCK_FORMATS(X)
 #undef X
@@ -137,7 +145,9 @@ class Table {
   }
 
  private:
-  void Add(const Format& format) { formats_[static_cast<size_t>(format.format)] = format; }
+  void Add(const Format& format) {
+    formats_[static_cast<size_t>(format.format)] = format;
+  }
 
   std::array<Format, DXGI_FORMAT_B4G4R4A4_UNORM + 1> formats_;
 };

@@ -61,9 +61,8 @@ void Processor::SetSignature(Bind bind, const RootSignature* signature) {
 }
 
 const RootParameter* Processor::FindParameter(Bind bind, uint32_t parameter) const {
-  const RootSignature* signature = bind == Bind::kGraphics
-                                       ? graphics_arguments_.value().signature
-                                       : compute_arguments_.signature;
+  const RootSignature* signature = bind == Bind::kGraphics ? graphics_arguments_.value().signature
+                                                           : compute_arguments_.signature;
   if (signature && parameter < signature->parameters().size()) {
     return &signature->parameters()[parameter];
   }

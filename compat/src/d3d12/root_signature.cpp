@@ -234,10 +234,10 @@ HRESULT RootSignature::Create(const void* blob, SIZE_T size, REFIID id, void** s
   if (const std::string fault = Check(content); !fault.empty()) {
     return Refuse(E_INVALIDARG, "CreateRootSignature: %s", fault.c_str());
   }
-  return HandOut(new RootSignature(std::string(static_cast<const char*>(blob), size),
-                                   std::move(content.parameters),
-                                   std::move(content.static_samplers)),
-                 id, signature);
+  return HandOut(
+      new RootSignature(std::string(static_cast<const char*>(blob), size),
+                        std::move(content.parameters), std::move(content.static_samplers)),
+      id, signature);
 }
 
 RegisterSource RootSignature::Find(D3D12_DESCRIPTOR_RANGE_TYPE type, uint32_t first, uint32_t last,
@@ -286,8 +286,8 @@ HRESULT D3D12SerializeRootSignature(const D3D12_ROOT_SIGNATURE_DESC* description
   if (!description || !blob || version != D3D_ROOT_SIGNATURE_VERSION_1) return E_INVALIDARG;
   std::string bytes = Serialize(*description);
   Content content;
-  std::string fault = ReadContent(bytes.data(), bytes.size(), content) ? Check(content)
-                                                                       : "too many parameters";
+  std::string fault =
+      ReadContent(bytes.data(), bytes.size(), content) ? Check(content) : "too many parameters";
   if (!fault.empty()) {
     if (error) *error = new Blob(fault);
     return Refuse(E_INVALIDARG, "D3D12SerializeRootSignature: %s", fault.c_str());

@@ -1,5 +1,5 @@
-// How the registers of shaders are fed: from constants in the command list, from addresses, and from
-// tables of descriptors.
+// How the registers of shaders are fed: from constants in the command list, from addresses, and
+// from tables of descriptors.
 #pragma once
 
 #include <span>

@@ -63,8 +63,7 @@ class ShaderResources final : public shader::Resources {
   template <typename T>
   const T* FindDescriptor(const RegisterSource& source, uint32_t register_index) const {
     const RootArguments::Argument& table = arguments_->arguments[source.parameter];
-    const uint64_t index =
-        uint64_t{source.offset} + (register_index - source.first_register);
+    const uint64_t index = uint64_t{source.offset} + (register_index - source.first_register);
     if (index >= table.count) return nullptr;
     return std::get_if<T>(static_cast<const Descriptor*>(table.data) + index);
   }

@@ -45,8 +45,7 @@ shader::BufferView MakeBufferView(const char* kind, Resource* resource, DXGI_FOR
 
 // Whether one may look at the texture as that format; its own for an unknown one.
 const Format* FindViewFormat(const char* kind, const Resource& texture, DXGI_FORMAT format) {
-  const Format* found =
-      format == DXGI_FORMAT_UNKNOWN ? &texture.format() : FindFormat(format);
+  const Format* found = format == DXGI_FORMAT_UNKNOWN ? &texture.format() : FindFormat(format);
   if (!found || found->family != texture.format().family ||
       (!found->decode && !found->is_block())) {
     Report("%s: %s seen as %s", kind, texture.format().name, FormatName(format));
@@ -185,8 +184,7 @@ Descriptor MakeUnorderedAccessView(Resource* resource,
     return {};
   }
   const bool is_buffer = description->ViewDimension == D3D12_UAV_DIMENSION_BUFFER;
-  if (resource &&
-      !(resource->description().Flags & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS)) {
+  if (resource && !(resource->description().Flags & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS)) {
     Report("%s: \"%s\" was not made for it", kKind, resource->name().c_str());
     resource = nullptr;
   }
@@ -215,20 +213,18 @@ TargetView MakeRenderTargetView(Resource* resource,
                                 const D3D12_RENDER_TARGET_VIEW_DESC* description) {
   const bool has_levels =
       description && description->ViewDimension == D3D12_RTV_DIMENSION_TEXTURE2D;
-  return MakeTarget("CreateRenderTargetView", resource,
-                    description ? description->Format : DXGI_FORMAT_UNKNOWN,
-                    has_levels ? description->Texture2D.MipSlice : 0,
-                    D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET);
+  return MakeTarget(
+      "CreateRenderTargetView", resource, description ? description->Format : DXGI_FORMAT_UNKNOWN,
+      has_levels ? description->Texture2D.MipSlice : 0, D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET);
 }
 
 TargetView MakeDepthStencilView(Resource* resource,
                                 const D3D12_DEPTH_STENCIL_VIEW_DESC* description) {
   const bool has_levels =
       description && description->ViewDimension == D3D12_DSV_DIMENSION_TEXTURE2D;
-  return MakeTarget("CreateDepthStencilView", resource,
-                    description ? description->Format : DXGI_FORMAT_UNKNOWN,
-                    has_levels ? description->Texture2D.MipSlice : 0,
-                    D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL);
+  return MakeTarget(
+      "CreateDepthStencilView", resource, description ? description->Format : DXGI_FORMAT_UNKNOWN,
+      has_levels ? description->Texture2D.MipSlice : 0, D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL);
 }
 
 shader::Sampler MakeSampler(const D3D12_SAMPLER_DESC& description) {

@@ -19,8 +19,8 @@ class Workers {
   int count() const { return static_cast<int>(threads_.size()) + 1; }
 
   // Calls task(worker, number) once for each number below `task_count`, and returns when all are
-  // done. Low numbers begin first. `worker`, below count(), tells the threads apart. One caller at a
-  // time.
+  // done. Low numbers begin first. `worker`, below count(), tells the threads apart. One caller at
+  // a time.
   template <typename Task>
   void Run(uint32_t task_count, Task task) {
     RunTasks(

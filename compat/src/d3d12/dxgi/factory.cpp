@@ -122,12 +122,11 @@ class Factory final : public ComObject<IDXGIFactory5, IDXGIFactory4, IDXGIFactor
   const std::vector<HMONITOR> monitors_ = FindMonitors();
 };
 
-const BuiltInModule dxgi_module("dxgi.dll",
-                                {
-                                    {"CreateDXGIFactory1", &CreateDXGIFactory1},
-                                    {"CreateDXGIFactory2", &CreateDXGIFactory2},
-                                    {"DXGIGetDebugInterface1", &DXGIGetDebugInterface1},
-                                });
+const BuiltInModule dxgi_module("dxgi.dll", {
+                                                {"CreateDXGIFactory1", &CreateDXGIFactory1},
+                                                {"CreateDXGIFactory2", &CreateDXGIFactory2},
+                                                {"DXGIGetDebugInterface1", &DXGIGetDebugInterface1},
+                                            });
 
 }  // namespace
 
