@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <netdb.h>
+#include <strings.h>
 #include <sys/socket.h>
 #include <winerror.h>
 
@@ -52,6 +53,10 @@ struct Question {
 
 // The host cannot be interrupted, so a thread of its own asks it.
 int LookUp(const std::string& name, std::vector<uint32_t>* addresses) {
+  if (strcasecmp(name.c_str(), "localhost") == 0) {  // known also where no hosts file names it
+    addresses->push_back(htonl(INADDR_LOOPBACK));
+    return 0;
+  }
   const auto question = std::make_shared<Question>();
   question->name = name;
   std::thread([question] {
