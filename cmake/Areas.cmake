@@ -1,15 +1,24 @@
 # An area is one part of the system with its sources, tests and benchmarks.
 #
 #   veyra_area(orvane_log
-#     SOURCES log.cpp            # compiled once, linked into everything that uses the area
-#     TESTS log_test.cpp         # make the program orvane_log_test
-#     BENCHES log_bench.cpp      # make the program orvane_log_bench
-#     AREAS compat_kernel        # other areas it stands on
-#     LIBRARIES spdlog::spdlog)  # third-party libraries
+#     SOURCES             # compiled once, linked into everything that uses the area
+#       log.cpp
+#     TESTS               # make the program orvane_log_test
+#       log_test.cpp
+#     BENCHES             # make the program orvane_log_bench
+#       log_bench.cpp
+#     AREAS               # other areas it stands on
+#       compat_kernel
+#     LIBRARIES           # of third parties
+#       spdlog::spdlog
+#     TEST_AREAS          # areas that only its tests and benchmarks need
+#       image_builder
+#   )
 #
 # Areas are object libraries, since exports, configuration variables and log categories register
 # themselves before main, and an archive would drop them.
-# A big area may be put together from several folders: veyra_area_sources(name SOURCES .. TESTS ..).
+# A big area may be put together in several steps and folders: veyra_area_sources(name SOURCES ...)
+# takes SOURCES, TESTS and BENCHES.
 
 function(veyra_area name)
   cmake_parse_arguments(A "" "" "SOURCES;TESTS;BENCHES;AREAS;LIBRARIES;TEST_AREAS" ${ARGN})
@@ -34,8 +43,8 @@ function(veyra_area_sources name)
   if(A_TESTS)
     if(NOT TARGET ${name}_test)
       add_executable(${name}_test)
-      target_link_libraries(${name}_test PRIVATE veyra_options ${name} ${test_areas} GTest::gmock
-                                                 GTest::gtest_main)
+      target_link_libraries(${name}_test PRIVATE
+        veyra_options ${name} ${test_areas} GTest::gmock GTest::gtest_main)
       add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
       set_tests_properties(${name} PROPERTIES TIMEOUT 600)
     endif()
@@ -44,8 +53,8 @@ function(veyra_area_sources name)
   if(A_BENCHES)
     if(NOT TARGET ${name}_bench)
       add_executable(${name}_bench)
-      target_link_libraries(${name}_bench PRIVATE veyra_options ${name} ${test_areas}
-                                                  benchmark::benchmark_main)
+      target_link_libraries(${name}_bench PRIVATE
+        veyra_options ${name} ${test_areas} benchmark::benchmark_main)
     endif()
     target_sources(${name}_bench PRIVATE ${A_BENCHES})
   endif()

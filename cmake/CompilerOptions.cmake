@@ -14,15 +14,16 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")
 set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g")
 
 if(VEYRA_SANITIZE)
-  add_compile_options(-fsanitize=${VEYRA_SANITIZE} -fno-omit-frame-pointer
-                      -fno-sanitize-recover=undefined)
+  add_compile_options(
+    -fsanitize=${VEYRA_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=${VEYRA_SANITIZE})
 endif()
 
 # What translated units are compiled with. A thread may be ended in the middle of them, so every
 # instruction that can fault needs unwind tables.
-set(VEYRA_TRANSLATED_OPTIONS -O2 -frounding-math -ffp-contract=off -fno-strict-aliasing -msse4.1
-                             -fnon-call-exceptions -fasynchronous-unwind-tables)
+set(VEYRA_TRANSLATED_OPTIONS
+  -O2 -frounding-math -ffp-contract=off -fno-strict-aliasing -msse4.1
+  -fnon-call-exceptions -fasynchronous-unwind-tables)
 
 # A library of translated units. Their code becomes one section of the program, by which the runtime
 # knows where it may stop guest threads. The compiler names no sections for whole units, so theirs is

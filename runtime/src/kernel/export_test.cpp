@@ -11,7 +11,7 @@ u32 Weigh(u32 a, int32_t b, uint8_t c, bool d, u64 e, uint16_t f, u32 g, u32 h, 
          j * 10;
 }
 
-// exports_test.cpp calls it, as a translated unit would.
+// export_tables_test.cpp calls it, as a translated unit would.
 u32 DumpWriteDump_entry(u32 value) {
   return value + 1;
 }
