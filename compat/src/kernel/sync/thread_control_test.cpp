@@ -53,6 +53,11 @@ void Poll(State& state) {
   WaitForSingleObject(state.data, 0);
   compat::StopPoint(__builtin_return_address(0));
 }
+void ReadPipe(State& state) {
+  char byte;
+  if (read(*static_cast<int*>(state.data), &byte, 1) != 1) std::abort();
+  compat::StopPoint(__builtin_return_address(0));
+}
 
 struct Activity {
   const char* name;
@@ -178,13 +183,8 @@ TEST(ThreadControl, SuspendingDoesNotWaitForBlockedHostFunctions) {
   RegisterSample();
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
-  const auto read_pipe = [](State& state) {
-    char byte;
-    if (read(*static_cast<int*>(state.data), &byte, 1) != 1) std::abort();
-    compat::StopPoint(__builtin_return_address(0));
-  };
   Subject subject{&kActivities[0], {}};
-  subject.state.host_function = read_pipe;
+  subject.state.host_function = ReadPipe;
   subject.state.data = &ends[0];
   const HANDLE thread = CreateThread(nullptr, 0, RunActivity, &subject, 0, nullptr);
   EXPECT_EQ(SuspendThread(thread), 0u);
