@@ -2,11 +2,13 @@
 // holds one number of four rays, which go through the four quarters of a pixel.
 //
 // Numbers that stay the same have registers of their own, set by DrawRows:
-//   v64-v66 way to the sun       v67-v69 sunlight      v70-v72 zenith       v73-v75 horizon
-//   v76-v78 dark tile            v79-v81 light tile    v82-v84 camera       v85 brightness of the
-//   sun v86 glow of the sky          v87 shade             v88 haze             v89 gloss of the
-//   floor v90 distance after a bounce  v91 one pixel         v120 0               v121 1/4 v122 1/2
-//   v123 1                v124 255             v125 very far
+//   v64-v66  way to the sun           v67-v69  sunlight            v70-v72  zenith
+//   v73-v75  horizon                  v76-v78  dark tile           v79-v81  light tile
+//   v82-v84  camera                   v85  brightness of the sun   v86  glow of the sky
+//   v87  shade                        v88  haze                    v89  gloss of the floor
+//   v90  distance after a bounce      v91  one pixel               v120  0
+//   v121  1/4                         v122  1/2                    v123  1
+//   v124  255                         v125  very far
 // and r31 is the scene.
 #include "veyra_recomp.h"
 
