@@ -1,0 +1,19 @@
+#!/usr/bin/env bash
+# Formats all C++ code of the repository. With --check it changes nothing, names the files that are
+# not formatted, and fails when there are any.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+for_all_files() {
+  find compat runtime src tools generated/sample \( -name '*.cpp' -o -name '*.h' \) -print0 |
+    xargs -0 -n 40 -P "$(nproc)" "$@"
+}
+
+if [ "${1:-}" != --check ]; then
+  for_all_files clang-format -i
+elif ! for_all_files clang-format --dry-run --Werror 2>/dev/null; then
+  echo "Not formatted (tools/format.sh mends it):"
+  for_all_files sh -c 'for file; do
+      clang-format --dry-run --Werror "$file" 2>/dev/null || echo "  $file"
+    done' sh | sort
+  exit 1
+fi
