@@ -117,8 +117,11 @@ class Interlock {
       if (!pixel.is_killed) OutputPixel(state, pixel, expected);
     }
     pixels_.clear();
-    const auto [word, model] = std::ranges::mismatch(edram(), expected);
-    if (word == edram().end()) return true;
+    const auto [word, model] = std::ranges::mismatch(edram(), expected, IsSameWord);
+    if (word == edram().end()) {
+      expected = edram();
+      return true;
+    }
     ADD_FAILURE() << std::hex << "Word 0x" << word - edram().begin() << " is 0x" << *word
                   << " instead of 0x" << *model;
     return false;
@@ -130,6 +133,12 @@ class Interlock {
   std::vector<uint32_t> expected;
 
  private:
+  // Compilers choose which operand comes first, and with it the sign of a NaN.
+  static bool IsSameWord(uint32_t a, uint32_t b) {
+    constexpr uint32_t kSign = 0x80000000, kQuietNaN = 0x7FC00000;
+    return a == b || ((a | kSign) == (kQuietNaN | kSign) && (b | kSign) == (kQuietNaN | kSign));
+  }
+
   Interlock(const std::vector<uint8_t>& container, uint32_t position_register, EdramLayout edram,
             uint32_t tile_count)
       : expected(tile_count * edram.tile_size()),
