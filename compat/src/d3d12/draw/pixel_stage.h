@@ -7,31 +7,20 @@
 #include "../shader/executor.h"
 #include "color_target.h"
 #include "depth_stencil_target.h"
-#include "primitive.h"
-#include "rasterizer.h"
+#include "interpolation.h"
 
 namespace compat::d3d12 {
 
-// Two by two pixels that a primitive covers at least in part.
-struct PixelQuad {
-  const Primitive* primitive;
-  const Weights* weights;
-  int x;
-  int y;
-  Coverage coverage;
-};
-
 class PixelStage final : public QuadSink {
  public:
+  PixelStage();
+
   // What follows belongs to this draw, until the next call of End.
   void Begin(const DrawCall& draw);
   void Draw(const Primitive& primitive, int tile_x, int tile_y);
   void End();
 
  private:
-  // Four quads fill the lanes of the executor.
-  static constexpr int kQuadCount = shader::kLaneCount / 4;
-
   void AddQuad(int x, int y, Coverage coverage) override;
   // Runs the shader for the quads that wait.
   void Shade();
@@ -45,6 +34,7 @@ class PixelStage final : public QuadSink {
   // Tests the samples and returns those that pass.
   Coverage Test(const PixelQuad& quad, Coverage coverage, int first_lane);
 
+  const Interpolation interpolate_;
   const DrawCall* draw_ = nullptr;
   const GraphicsPipeline* pipeline_ = nullptr;
   shader::Executor executor_;
