@@ -63,9 +63,7 @@ inline Neighbours FindNeighbours(Floats coordinate, AddressMode mode, uint32_t s
 
 // Everything about an access to one level but the format.
 struct Footprint {
-  const uint8_t* texels;
-  uint32_t row_length;
-  uint32_t slice_length;
+  LevelTexels level;
   bool is_linear;
   bool is_3d;
   const float* border;  // Null when no axis has one.
@@ -84,7 +82,7 @@ inline void ForEachComponent(Function function) {
 
 template <typename Format>
 inline void ReadTexel(const Footprint& footprint, Words number, Words outside, Floats* texel) {
-  Format::Read(footprint.texels, number, texel);
+  Format::Read(footprint.level.texels, number, texel);
   if (!footprint.border) return;
   ForEachComponent<Format>([&](int i) {
     const Floats border = Broadcast(footprint.border[i] * Format::Largest(i));
@@ -96,11 +94,11 @@ template <typename Format>
 inline void ReadSlice(const Footprint& footprint, Words slice, Words outside, Floats* texel) {
   const Neighbours& x = footprint.x;
   const Neighbours& y = footprint.y;
-  const Words upper = slice * footprint.slice_length + y.first * footprint.row_length;
+  const Words upper = slice * footprint.level.slice_length + y.first * footprint.level.row_length;
   const Words upper_outside = outside | y.first_outside;
   ReadTexel<Format>(footprint, upper + x.first, upper_outside | x.first_outside, texel);
   if (!footprint.is_linear) return;
-  const Words lower = slice * footprint.slice_length + y.second * footprint.row_length;
+  const Words lower = slice * footprint.level.slice_length + y.second * footprint.level.row_length;
   const Words lower_outside = outside | y.second_outside;
   Floats upper_right[4];
   Floats lower_left[4];
@@ -231,9 +229,8 @@ inline void ReadAcrossFaces(const Access& access, uint32_t level, uint32_t face,
       const uint32_t found_face = places.face[__builtin_ctz(lanes)];
       const Words is_member = (Words)(places.face == found_face) & ~missing[i];
       lanes &= ~SignBits(is_member);
-      LevelTexels found;
-      FindLevel(access.view, level, found_face, found);
-      Footprint footprint{.texels = found.texels, .row_length = found.row_length};
+      Footprint footprint{};
+      FindLevel(access.view, level, found_face, footprint.level);
       footprint.x.first = places.x & is_member;
       footprint.y.first = places.y & is_member;
       Floats read[4];
@@ -251,16 +248,13 @@ inline void ReadAcrossFaces(const Access& access, uint32_t level, uint32_t face,
 
 inline void ReadLevel(const Access& access, uint32_t level, uint32_t slice, bool is_linear,
                       const Floats* coordinates, uint32_t lanes, Floats* texel) {
-  LevelTexels found;
-  FindLevel(access.view, level, slice, found);
+  Footprint footprint;
+  const LevelTexels& found = footprint.level;
+  FindLevel(access.view, level, slice, footprint.level);
   const bool is_cube = access.view.shape == TextureView::Shape::kCube;
   const auto mode = [&](int axis) {
     return is_cube ? AddressMode::kBorder : access.sampler.address[axis];
   };
-  Footprint footprint;
-  footprint.texels = found.texels;
-  footprint.row_length = found.row_length;
-  footprint.slice_length = found.slice_length;
   footprint.is_linear = is_linear;
   footprint.is_3d = access.view.shape == TextureView::Shape::k3d;
   footprint.border = access.border;
@@ -480,13 +474,11 @@ inline void LoadTexels(const TexelRequest& request) {
       const uint32_t slice = slices[first];
       const Words is_alike = (Words)(levels == level) & (Words)(slices == slice);
       lanes &= ~SignBits(is_alike);
-      LevelTexels found;
-      FindLevel(view, level, slice, found);
+      Footprint footprint{};
+      const LevelTexels& found = footprint.level;
+      FindLevel(view, level, slice, footprint.level);
       const Words is_inside = is_alike & (Words)(x < found.width) & (Words)(y < found.height) &
                               (Words)(z < found.depth);
-      Footprint footprint{.texels = found.texels,
-                          .row_length = found.row_length,
-                          .slice_length = found.slice_length};
       footprint.x.first = x & is_inside;
       footprint.y.first = y & is_inside;
       footprint.z.first = z & is_inside;
