@@ -117,6 +117,9 @@ void PixelStage::RunShader(uint32_t first_sample, uint32_t end_sample) {
   SetInputs(is_one_sample ? first_sample : kSamplesPerPixel);
   const LaneMask occupied = (1u << (4 * quad_count_)) - 1;
   const LaneMask discarded = executor_.Run(occupied, writing).discarded;
+  // Shaders that write a framebuffer of their own leave nothing to do.
+  const bool is_tested_late = depth_stencil_.is_tested() && !pipeline_->tests_early;
+  if (!has_color_ && !is_tested_late && !draw_->sample_counter) return;
   ColorTarget::Quad drawn[kQuadCount];
   for (int i = 0; i < quad_count_; ++i) {
     const PixelQuad& quad = quads_[i];
