@@ -19,6 +19,8 @@
 # themselves before main, and an archive would drop them.
 # A big area may be put together in several steps and folders: veyra_area_sources(name SOURCES ...)
 # takes SOURCES, TESTS and BENCHES.
+#
+# Tests and benchmarks of every layer may include what is in tools/testing.
 
 function(veyra_area name)
   cmake_parse_arguments(A "" "" "SOURCES;TESTS;BENCHES;AREAS;LIBRARIES;TEST_AREAS" ${ARGN})
@@ -43,6 +45,7 @@ function(veyra_area_sources name)
   if(A_TESTS)
     if(NOT TARGET ${name}_test)
       add_executable(${name}_test)
+      target_include_directories(${name}_test PRIVATE ${PROJECT_SOURCE_DIR}/tools)
       target_link_libraries(${name}_test PRIVATE
         veyra_options ${name} ${test_areas} GTest::gmock GTest::gtest_main)
       add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
@@ -53,6 +56,7 @@ function(veyra_area_sources name)
   if(A_BENCHES)
     if(NOT TARGET ${name}_bench)
       add_executable(${name}_bench)
+      target_include_directories(${name}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tools)
       target_link_libraries(${name}_bench PRIVATE
         veyra_options ${name} ${test_areas} benchmark::benchmark_main)
     endif()

@@ -5,10 +5,11 @@ extern "C" {
 #include <libavcodec/avcodec.h>
 }
 
-#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
+
+#include "testing/temp_folder.h"
 
 namespace compat {
 namespace {
@@ -45,7 +46,8 @@ Image ReadPicture(const std::string& path) {
 }
 
 TEST(SaveImage, WritesWhatOthersRead) {
-  const std::string path = std::filesystem::temp_directory_path() / "veyra_save_image_test.png";
+  const orvane::testing::TempFolder folder;
+  const std::string path = folder / "picture.png";
   const struct {
     int line;
     uint32_t width, height;
@@ -62,7 +64,6 @@ TEST(SaveImage, WritesWhatOthersRead) {
     for (uint32_t& pixel : image.pixels) pixel &= 0xFFFFFF;
     EXPECT_EQ(seen.pixels, image.pixels);
   }
-  std::filesystem::remove(path);
 }
 
 TEST(SaveImage, SaysWhenItCannotWrite) {

@@ -74,18 +74,18 @@ TEST(Disassembler, WritesTheCustomaryNotation) {
       .Add(saturated)
       .Add(Opcode::kEndIf)
       .Add(Opcode::kMov, {Array(0, {4, 1, 2}), Constant(0, {0, 0, 3}, "wzyx")})
-      .Add(Opcode::kAnd, {Temp(0, "x"), Temp(0, "x"), Values(1, 0xFFFFFFFF, 0xFF00FF00, 0)});
+      .Add(Opcode::kAnd, {Temp(0, "xyzw"), Temp(0, "x"), Values(1, 0xFFFFFFFF, 0xFF00FF00, 0)});
   EXPECT_EQ(
       "vs_5_1\n"
       "dcl cb0[0:0][29], space 0\n"
-      "dcl_input v0.xyzw\n"
+      "dcl_input v0\n"
       "dcl_temps 2\n"
       "dcl_indexableTemp x0[8], 4\n"
       "   0: if_nz r0.x\n"
-      "   1:   mad_sat r0.xz, -|r1.y|, l(0.5f), v0.xyzw\n"
+      "   1:   mad_sat r0.xz, -|r1.y|, l(0.5), v0.xz\n"
       "   2: endif\n"
-      "   3: mov x0[r1.z + 4].xyzw, cb0[0][r0.w].wzyx\n"
-      "   4: and r0.x, r0.x, l(1, -1, 0xFF00FF00, 0)\n",
+      "   3: mov x0[r1.z + 4], cb0[0][r0.w].wzyx\n"
+      "   4: and r0, r0.x, l(1, -1, 0xFF00FF00, 0)\n",
       DisassembleShader(shader.Container()));
   EXPECT_THAT(DisassembleShader({}), ::testing::StartsWith("Not a readable shader: "));
 }

@@ -210,7 +210,7 @@ class DocumentsTest : public FolderTest {
  protected:
   DocumentsTest() : home_(getenv("HOME") ? getenv("HOME") : "") {
     setenv("HOME", "/home/somebody", 1);
-    setenv("XDG_CONFIG_HOME", folder_.c_str(), 1);
+    setenv("XDG_CONFIG_HOME", folder_.path().c_str(), 1);
   }
   ~DocumentsTest() override {
     setenv("HOME", home_.c_str(), 1);

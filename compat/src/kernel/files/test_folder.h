@@ -2,34 +2,24 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
-#include <filesystem>
-#include <fstream>
 #include <string>
+
+#include "testing/temp_folder.h"
 
 namespace compat {
 
 class FolderTest : public testing::Test {
  protected:
-  FolderTest() {
-    std::string name = std::filesystem::temp_directory_path() / "compat-test-XXXXXX";
-    folder_ = mkdtemp(name.data());
-  }
-  ~FolderTest() override { std::filesystem::remove_all(folder_); }
-
   // The path of a name in the folder, as the interfaces take it.
   std::u16string Path(const char* name) const { return (folder_ / name).u16string(); }
 
   void Write(const char* name, const std::string& content) const {
-    std::ofstream(folder_ / name, std::ios::binary) << content;
+    orvane::testing::WriteText(folder_ / name, content);
   }
-  std::string Read(const char* name) const {
-    std::ifstream file(folder_ / name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
+  std::string Read(const char* name) const { return orvane::testing::ReadText(folder_ / name); }
 
-  std::filesystem::path folder_;
+  const orvane::testing::TempFolder folder_;
 };
 
 }  // namespace compat

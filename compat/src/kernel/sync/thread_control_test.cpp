@@ -15,6 +15,7 @@
 #include <string>
 
 #include "stoppable_code_sample.h"
+#include "testing/long_tests.h"
 
 namespace {
 
@@ -104,7 +105,7 @@ TEST(ThreadControl, PausesAndEndsThreadsWhateverTheyDo) {
   RegisterSample();
   const HANDLE never = CreateEventA(nullptr, TRUE, FALSE, nullptr);
   std::mt19937 random(1);
-  const int rounds = std::getenv("VEYRA_LONG_TESTS") ? 10'000 : 150;
+  const int rounds = orvane::testing::Rounds(150, 10'000);
   int threads_before = 0, mappings_before = 0;
   for (int round = 0; round < rounds; ++round) {
     if (round == 30) {  // caches are filled

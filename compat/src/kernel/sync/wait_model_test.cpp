@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -13,11 +12,11 @@
 #include <utility>
 #include <vector>
 
+#include "testing/long_tests.h"
+
 namespace {
 
-int Rounds(int brief, int full) {
-  return std::getenv("VEYRA_LONG_TESTS") ? full : brief;
-}
+using orvane::testing::Rounds;
 
 enum class Kind { kAutoEvent, kManualEvent, kSemaphore, kMutant, kTimer };
 

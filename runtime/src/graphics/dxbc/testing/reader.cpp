@@ -4,9 +4,7 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <bit>
-#include <cstring>
 
 namespace orvane::graphics::dxbc {
 
@@ -88,135 +86,44 @@ ReadOperand ReadOneOperand(WordReader& reader, std::string& error) {
   return operand;
 }
 
-std::string Number(uint32_t bits, bool is_integer, bool is_known) {
-  const auto value = static_cast<int32_t>(bits);
-  const bool is_small = value >= -65536 && value <= 65536;
-  if (!is_known) is_integer = is_small;
-  if (is_integer) return is_small ? fmt::format("{}", value) : fmt::format("0x{:X}", bits);
-  std::string text = fmt::format("{}", std::bit_cast<float>(bits));
-  if (text.find_first_not_of("-0123456789") == std::string::npos) text += ".0";
-  return text;
+compat::ShaderOperand Describe(const ReadOperand& operand) {
+  return {.type = operand.type,
+          .indices = operand.indices,
+          .absolute = operand.abs,
+          .negate = operand.negate};
 }
 
-std::string IndexText(const ReadIndex& index) {
-  if (!index.is_relative) return fmt::format("{}", index.immediate);
-  const std::string relative = fmt::format("r{}.{}", index.temp, kLetters[index.component]);
-  return index.immediate ? fmt::format("{} + {}", relative, index.immediate) : relative;
+compat::ShaderOperand DescribeDest(const ReadOperand& dest) {
+  compat::ShaderOperand description = Describe(dest);
+  for (uint32_t i = 0; i < 4 && dest.component_count == 4; ++i) {
+    if (dest.components >> i & 1) description.components += kLetters[i];
+  }
+  return description;
 }
 
-const char* RegisterName(OperandType type) {
-  switch (type) {
-    case OperandType::kTemp:
-      return "r";
-    case OperandType::kInput:
-      return "v";
-    case OperandType::kOutput:
-      return "o";
-    case OperandType::kIndexableTemp:
-      return "x";
-    case OperandType::kSampler:
-      return "s";
-    case OperandType::kResource:
-      return "t";
-    case OperandType::kConstantBuffer:
-      return "cb";
-    case OperandType::kUnorderedAccessView:
-      return "u";
-    case OperandType::kStream:
-      return "m";
-    case OperandType::kImmediateConstantBuffer:
-      return "icb";
-    case OperandType::kInputControlPoint:
-      return "vicp";
-    case OperandType::kOutputControlPoint:
-      return "vocp";
-    case OperandType::kInputPatchConstant:
-      return "vpc";
-    case OperandType::kNull:
-      return "null";
-    case OperandType::kInputPrimitiveId:
-      return "vPrim";
-    case OperandType::kOutputDepth:
-      return "oDepth";
-    case OperandType::kOutputDepthLessEqual:
-      return "oDepthLE";
-    case OperandType::kOutputCoverageMask:
-      return "oMask";
-    case OperandType::kOutputStencilRef:
-      return "oStencilRef";
-    case OperandType::kInputCoverageMask:
-      return "vCoverage";
-    case OperandType::kInputDomainPoint:
-      return "vDomain";
-    case OperandType::kInputThreadId:
-      return "vThreadID";
-    case OperandType::kInputThreadGroupId:
-      return "vThreadGroupID";
-    case OperandType::kInputThreadIdInGroup:
-      return "vThreadIDInGroup";
-    case OperandType::kOutputControlPointId:
-      return "vOutputControlPointID";
-    case OperandType::kInputForkInstanceId:
-      return "vForkInstanceID";
+compat::ShaderNumbers NumbersOf(const ReadInstruction& instruction, size_t source) {
+  switch (instruction.opcode) {
+    case Opcode::kMov:
+    case Opcode::kMovC:
+    case Opcode::kStoreUavTyped:
+    case Opcode::kStoreRaw:
+      return compat::ShaderNumbers::kUnknown;
     default:
-      return "?";
+      return instruction.info().integer_sources >> source & 1 ? compat::ShaderNumbers::kIntegers
+                                                              : compat::ShaderNumbers::kFloats;
   }
 }
 
-std::string RegisterText(const ReadOperand& operand) {
-  std::string text = RegisterName(operand.type);
-  // r3, but v[2][3] and icb[3].
-  const bool is_array = operand.type == OperandType::kImmediateConstantBuffer ||
-                        operand.type == OperandType::kInputControlPoint ||
-                        operand.type == OperandType::kOutputControlPoint ||
-                        (operand.type == OperandType::kInput && operand.indices.size() > 1);
-  for (size_t i = 0; i < operand.indices.size(); ++i) {
-    const std::string index = IndexText(operand.indices[i]);
-    text += i || is_array ? fmt::format("[{}]", index) : index;
-  }
-  return text;
-}
-
-std::string DestText(const ReadOperand& dest) {
-  std::string text = RegisterText(dest);
-  if (dest.component_count != 4 || dest.components == 0b1111) return text;
-  text += '.';
-  for (uint32_t i = 0; i < 4; ++i) {
-    if (dest.components >> i & 1) text += kLetters[i];
-  }
-  return text;
-}
-
-std::string SourceText(const ReadInstruction& instruction, size_t number) {
+compat::ShaderOperand DescribeSource(const ReadInstruction& instruction, size_t number) {
   const ReadOperand& source = instruction.sources[number];
-  const uint32_t positions = instruction.ReadPositions(number);
-  if (source.type == OperandType::kImmediate32) {
-    const bool is_integer = instruction.info().integer_sources >> number & 1;
-    const bool is_known =
-        instruction.opcode != Opcode::kMov && instruction.opcode != Opcode::kMovC &&
-        instruction.opcode != Opcode::kStoreUavTyped && instruction.opcode != Opcode::kStoreRaw;
-    std::vector<std::string> values;
-    for (uint32_t i = 0; i < 4; ++i) {
-      if (positions >> i & 1) {
-        values.push_back(Number(source.immediate[i], is_integer, is_known));
-      }
-    }
-    if (std::ranges::all_of(values, [&](const auto& value) { return value == values[0]; })) {
-      values.resize(1);
-    }
-    return fmt::format("l({})", fmt::join(values, ", "));
+  compat::ShaderOperand description = Describe(source);
+  description.numbers = NumbersOf(instruction, number);
+  for (uint32_t i = 0; i < 4; ++i) {
+    if (!(instruction.ReadPositions(number) >> i & 1)) continue;
+    description.values.push_back(source.immediate[i]);
+    if (source.component_count == 4) description.components += kLetters[source.component_at(i)];
   }
-
-  std::string text = RegisterText(source);
-  if (source.component_count == 4) {
-    std::string components;
-    for (uint32_t i = 0; i < 4; ++i) {
-      if (positions >> i & 1) components += kLetters[source.component_at(i)];
-    }
-    if (components != "xyzw") text += "." + components;
-  }
-  if (source.abs) text = "|" + text + "|";
-  return source.negate ? "-" + text : text;
+  return description;
 }
 
 std::string DeclarationText(const ReadInstruction& instruction) {
@@ -249,13 +156,11 @@ std::string DeclarationText(const ReadInstruction& instruction) {
       if (control) append(control);
       break;
   }
-  for (const ReadOperand& dest : instruction.dests) append(DestText(dest));
+  for (const ReadOperand& dest : instruction.dests) append(compat::ToText(DescribeDest(dest)));
   for (const ReadOperand& range : instruction.sources) {
     if (range.indices.size() != 3) continue;
-    const uint32_t last = range.indices[2].immediate;
-    append(fmt::format("{}{}[{}:{}]", RegisterName(range.type), range.indices[0].immediate,
-                       range.indices[1].immediate,
-                       last == ::dxbc::kUnboundedRange ? "*" : fmt::format("{}", last)));
+    append(compat::RangeToText(range.type, range.indices[0].immediate, range.indices[1].immediate,
+                               range.indices[2].immediate));
   }
   for (const uint32_t word : instruction.words) {
     append(word < 65536 ? fmt::format("{}", word) : fmt::format("0x{:X}", word));
@@ -383,23 +288,17 @@ std::string ToText(const ReadInstruction& instruction) {
       instruction_class == InstructionClass::kCountedDeclaration) {
     return DeclarationText(instruction);
   }
-  std::string text = instruction.info().name;
-  switch (instruction.opcode) {
-    case Opcode::kIf:
-    case Opcode::kRetC:
-    case Opcode::kDiscard:
-      text += instruction.tests_nonzero() ? "_nz" : "_z";
-      break;
-    default:
-      if (instruction.is_saturated()) text += "_sat";
-      break;
+  compat::ShaderInstruction description{.opcode = instruction.opcode,
+                                        .name = instruction.info().name,
+                                        .saturate = instruction.is_saturated(),
+                                        .tests_nonzero = instruction.tests_nonzero()};
+  for (const ReadOperand& dest : instruction.dests) {
+    description.operands.push_back(DescribeDest(dest));
   }
-  std::vector<std::string> operands;
-  for (const ReadOperand& dest : instruction.dests) operands.push_back(DestText(dest));
   for (size_t i = 0; i < instruction.sources.size(); ++i) {
-    operands.push_back(SourceText(instruction, i));
+    description.operands.push_back(DescribeSource(instruction, i));
   }
-  return operands.empty() ? text : fmt::format("{} {}", text, fmt::join(operands, ", "));
+  return compat::ToText(description);
 }
 
 std::vector<std::string> CodeToText(std::span<const uint32_t> code) {

@@ -1,11 +1,8 @@
-// For tests: shader code read back into instructions, and their text, close to the usual notation.
-//
-//   mad_sat r2.xy, v0.xy, l(2.0, 0.5), -r1.zw
-//
-// Sources show the components that the instruction reads, constant buffers, resources, samplers and
-// views their id and then their registers.
+// For tests: shader code read back into instructions, whatever the device makes of it, and their
+// text. Declarations show what is in their words.
 #pragma once
 
+#include <compat/shader_text.h>
 #include <orvane/graphics/dxbc/opcode_info.h>
 
 #include <array>
@@ -17,12 +14,7 @@
 
 namespace orvane::graphics::dxbc {
 
-struct ReadIndex {
-  uint32_t immediate = 0;
-  bool is_relative = false;
-  uint32_t temp = 0;
-  uint32_t component = 0;
-};
+using ReadIndex = compat::ShaderIndex;
 
 struct ReadOperand {
   OperandType type = OperandType::kNull;
