@@ -10,12 +10,19 @@ class FloatMode {
  public:
   FloatMode() {
     asm volatile("stmxcsr %0" : "=m"(saved_) : : "memory");
-    Load(0x9FC0);
+    if (is_changed()) Load(kMode);
   }
-  ~FloatMode() { Load(saved_); }
+  ~FloatMode() {
+    if (is_changed()) Load(saved_);
+  }
   FloatMode(const FloatMode&) = delete;
 
  private:
+  static constexpr uint32_t kMode = 0x9FC0;
+  static constexpr uint32_t kFlags = 0x3F;  // What has happened, not what is to be done.
+
+  // Loading a mode holds up all arithmetic under way, and mostly it is there already.
+  bool is_changed() const { return (saved_ & ~kFlags) != kMode; }
   // The compiler must not move arithmetic across the change.
   static void Load(uint32_t mode) { asm volatile("ldmxcsr %0" : : "m"(mode) : "memory"); }
 
