@@ -79,7 +79,7 @@ class Interpolator {
   }
 
  private:
-  static bool IsOneSample(uint32_t sample) { return sample < kSamplesPerPixel; }
+  bool is_one_sample() const { return request_.sample < kSamplesPerPixel; }
 
   // The value that `get` finds for each quad.
   template <typename Get>
@@ -120,9 +120,8 @@ class Interpolator {
 
   // For values that lie evenly on the primitives themselves instead of the screen.
   PixelWeights InPerspective(int part, const PixelWeights& screen) const {
-    const Words is_deep = (Words)(OfPrimitives(part, [](const PixelQuad& quad) {
-                                    return quad.primitive->has_perspective ? 1.0f : 0.0f;
-                                  }) != 0.0f);
+    const Words is_deep = OfPrimitives(
+        part, [](const PixelQuad& quad) { return quad.primitive->has_perspective ? ~0u : 0u; });
     if (!SignBits(is_deep)) return screen;
     const auto inverse_w = [&](int vertex) {
       return OfPrimitives(part,
@@ -151,7 +150,7 @@ class Interpolator {
   }
 
   float SampleOffset(const int* positions) const {
-    return IsOneSample(request_.sample) ? positions[request_.sample] / 16.0f : 0.0f;
+    return is_one_sample() ? positions[request_.sample] / 16.0f : 0.0f;
   }
 
   void Keep(InputPlace place, int part, const PixelWeights& weights) {
@@ -213,15 +212,15 @@ class Interpolator {
             }));
     }
     if (inputs.is_front_face) {
-      Store(inputs.is_front_face, part, (Words)(OfPrimitives(part, [](const PixelQuad& quad) {
-                                                  return quad.primitive->is_front ? 1.0f : 0.0f;
-                                                }) != 0.0f));
+      Store(inputs.is_front_face, part, OfPrimitives(part, [](const PixelQuad& quad) {
+              return quad.primitive->is_front ? ~0u : 0u;
+            }));
     }
     if (inputs.sample_index) {
       Store(inputs.sample_index, part, Broadcast(request_.sample % kSamplesPerPixel));
     }
     if (inputs.coverage) {
-      const uint32_t wanted = IsOneSample(request_.sample) ? 1u << request_.sample : 15;
+      const uint32_t wanted = is_one_sample() ? 1u << request_.sample : 15;
       const Words covered =
           OfQuads(part, [](const PixelQuad& quad) { return uint32_t{quad.coverage}; });
       Store(inputs.coverage, part, ShiftRight(covered, kFirstSample) & wanted);

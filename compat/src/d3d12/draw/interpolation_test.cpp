@@ -1,0 +1,96 @@
+#include "interpolation.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+#include <vector>
+
+#include "../shader/instruction_set.h"
+
+namespace compat::d3d12 {
+namespace {
+
+using dxbc::InterpolationMode;
+using shader::Lanes;
+using shader::Place;
+
+constexpr int kModeCount = 8;
+constexpr Place kPlaceCount = 1 + kModeCount + 7;
+
+TEST(Interpolation, IsTheSameWithEveryInstructionSet) {
+  if (shader::BestInstructionSet() == shader::InstructionSet::kSse41) GTEST_SKIP();
+  std::mt19937 random(1);
+  const auto number = [&](float low, float high) {
+    return std::uniform_real_distribution<float>(low, high)(random);
+  };
+
+  std::vector<Link> links;
+  for (uint16_t i = 0; i < kModeCount; ++i) {
+    links.push_back({static_cast<Place>(i + 1), i, static_cast<InterpolationMode>(i)});
+  }
+  constexpr Place kFirst = kModeCount + 1;
+  const PixelSystemInputs system = {
+      {kFirst, kFirst + 1, kFirst + 2, kFirst + 3}, kFirst + 4, kFirst + 5, kFirst + 6};
+
+  for (int round = 0; round < 1000; ++round) {
+    SCOPED_TRACE(round);
+    float records[kQuadCount][3][kModeCount];
+    Primitive primitives[kQuadCount];
+    Weights weights[kQuadCount];
+    for (int i = 0; i < kQuadCount; ++i) {
+      Primitive& primitive = primitives[i];
+      primitive.is_front = random() % 2;
+      primitive.has_perspective = random() % 2;
+      for (int vertex = 0; vertex < 3; ++vertex) {
+        primitive.x[vertex] = static_cast<int32_t>(random() % (64 * kSubpixels));
+        primitive.y[vertex] = static_cast<int32_t>(random() % (64 * kSubpixels));
+        primitive.z[vertex] = number(0, 1);
+        primitive.inverse_w[vertex] = number(0.1f, 1);
+        for (float& value : records[i][vertex]) value = number(-9, 9);
+        primitive.vertices[vertex] = records[i][vertex];
+      }
+      // Whatever bits a constant has, they stay.
+      constexpr uint32_t kTiny = 1;
+      std::memcpy(&records[i][1][1], &kTiny, sizeof(kTiny));
+      primitive.provoking = records[i][1];
+      weights[i] = FindWeights(primitive, 0, 0);
+    }
+
+    PixelQuad quads[kQuadCount];
+    const int primitive_count = 1 + round % kQuadCount;
+    for (PixelQuad& quad : quads) {
+      const auto i = random() % static_cast<uint32_t>(primitive_count);
+      quad = {&primitives[i], &weights[i], static_cast<int>(random() % 32 * 2),
+              static_cast<int>(random() % 32 * 2), static_cast<Coverage>(random())};
+    }
+    InterpolationRequest request = {};
+    request.quads = quads;
+    request.quad_count = 1 + static_cast<int>(random() % kQuadCount);
+    request.sample = random() % (kSamplesPerPixel + 1);
+    request.system = &system;
+    request.links = links.data();
+    request.link_count = links.size();
+    request.has_perspective = true;
+    request.has_centroids = request.sample == kSamplesPerPixel;
+
+    Lanes expected[kPlaceCount]{};
+    Lanes found[kPlaceCount]{};
+    request.lanes = expected;
+    InterpolateWithSse41(request);
+    request.lanes = found;
+    InterpolateWithAvx2(request);
+    for (Place place = 1; place < kPlaceCount; ++place) {
+      EXPECT_TRUE(std::equal(expected[place].words, expected[place].words + 4 * request.quad_count,
+                             found[place].words))
+          << "place " << place;
+    }
+    for (int lane = 0; lane < 4 * request.quad_count; ++lane) {
+      EXPECT_EQ(found[1 + static_cast<int>(InterpolationMode::kConstant)].words[lane], 1u);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace compat::d3d12
