@@ -120,7 +120,18 @@ void ColorTarget::Write(std::span<const Quad> quads, const shader::Lanes* color)
                                        color[3].floats()};
     BestTexels().pack(format_->format, components, packed);
   }
+  // Mostly quads are whole and pixels have one word: then two of them can be written at once.
+  constexpr Coverage kWholeQuad = 0x1111;
+  constexpr size_t kPairSize = 2 * sizeof(uint32_t);
+  const bool has_pairs =
+      !blend_.BlendEnable && writes_all_ && size == sizeof(uint32_t) && sample_count_ == 1;
   for (size_t i = 0; i < quads.size(); ++i) {
+    if (has_pairs && quads[i].coverage == kWholeQuad) {
+      const uint32_t* const pixels = &packed.words[0][4 * i];
+      std::memcpy(TexelAt(quads[i], 0), pixels, kPairSize);
+      std::memcpy(TexelAt(quads[i], 8), pixels + 2, kPairSize);
+      continue;
+    }
     for (Coverage left = quads[i].coverage; left; left &= left - 1) {
       const int bit = std::countr_zero(left);
       const int lane = static_cast<int>(4 * i) + bit / 4;

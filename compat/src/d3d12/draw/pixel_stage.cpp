@@ -124,7 +124,7 @@ void PixelStage::RunShader(uint32_t first_sample, uint32_t end_sample) {
   for (int i = 0; i < quad_count_; ++i) {
     const PixelQuad& quad = quads_[i];
     Coverage coverage = quad.coverage & samples;
-    for (int pixel = 0; pixel < 4; ++pixel) {
+    for (int pixel = 0; pixel < 4 && discarded; ++pixel) {
       if (discarded >> (4 * i + pixel) & 1) coverage &= ~(15 << (4 * pixel));
     }
     drawn[i] = {quad.x, quad.y, Finish(quad, 4 * i, coverage)};
