@@ -20,22 +20,6 @@ using V = AluVectorOpcode;
 
 constexpr uint32_t kLaneCount = GuestShaderRunner::kLaneCount;
 
-constexpr VertexFormat kFormats[] = {VertexFormat::k_8_8_8_8,
-                                     VertexFormat::k_2_10_10_10,
-                                     VertexFormat::k_10_11_11,
-                                     VertexFormat::k_11_11_10,
-                                     VertexFormat::k_16_16,
-                                     VertexFormat::k_16_16_16_16,
-                                     VertexFormat::k_16_16_FLOAT,
-                                     VertexFormat::k_16_16_16_16_FLOAT,
-                                     VertexFormat::k_32,
-                                     VertexFormat::k_32_32,
-                                     VertexFormat::k_32_32_32_32,
-                                     VertexFormat::k_32_FLOAT,
-                                     VertexFormat::k_32_32_FLOAT,
-                                     VertexFormat::k_32_32_32_32_FLOAT,
-                                     VertexFormat::k_32_32_32_FLOAT};
-
 uint32_t SwapWord(uint32_t word, uint32_t mode) {
   uint8_t bytes[4], swapped[4];
   std::memcpy(bytes, &word, 4);
@@ -117,7 +101,7 @@ TEST_F(VertexFetchTest, Formats) {
   constexpr uint32_t kFetchCount = 15;
   constexpr int kRounds = 8;
   const Instruction index = Alu(Vector(V::kMad, R(0, "x"), R(0), C(0, "x"), C(0, "y")));
-  for (const VertexFormat format : kFormats) {
+  for (const VertexFormat format : kVertexFormats) {
     for (int round = 0; round < kRounds; ++round) {
       std::vector<Instruction> block = {index};
       // Registers may also be an array.

@@ -94,30 +94,15 @@ Instruction ScalarOperation(uint32_t opcode, const Register& destination) {
 
 std::vector<ControlFlow> VertexFormats() {
   std::vector<Instruction> block;
-  constexpr VertexFormat kFormats[] = {VertexFormat::k_8_8_8_8,
-                                       VertexFormat::k_2_10_10_10,
-                                       VertexFormat::k_10_11_11,
-                                       VertexFormat::k_11_11_10,
-                                       VertexFormat::k_16_16,
-                                       VertexFormat::k_16_16_16_16,
-                                       VertexFormat::k_16_16_FLOAT,
-                                       VertexFormat::k_16_16_16_16_FLOAT,
-                                       VertexFormat::k_32,
-                                       VertexFormat::k_32_32,
-                                       VertexFormat::k_32_32_32_32,
-                                       VertexFormat::k_32_FLOAT,
-                                       VertexFormat::k_32_32_FLOAT,
-                                       VertexFormat::k_32_32_32_32_FLOAT,
-                                       VertexFormat::k_32_32_32_FLOAT};
-  for (uint32_t i = 0; i < std::size(kFormats); ++i) {
+  for (uint32_t i = 0; i < std::size(kVertexFormats); ++i) {
     block.push_back(VertexFetch(R(1 + i), R(0, "x"), i,
-                                {.format = kFormats[i],
+                                {.format = kVertexFormats[i],
                                  .exp_adjust = static_cast<int32_t>(i % 3) - 1,
                                  .is_signed = i % 2 != 0,
                                  .is_integer = i % 5 == 0,
                                  .signed_rf_mode = i % 4 == 3}));
   }
-  for (uint32_t i = 0; i < std::size(kFormats); ++i) {
+  for (uint32_t i = 0; i < std::size(kVertexFormats); ++i) {
     block.push_back(Move(Interpolator(i), R(1 + i)));
   }
   return {ExecEnd(block)};

@@ -23,6 +23,23 @@
 
 namespace orvane::graphics::ucode {
 
+// All that vertex fetches know.
+inline constexpr VertexFormat kVertexFormats[] = {VertexFormat::k_8_8_8_8,
+                                                  VertexFormat::k_2_10_10_10,
+                                                  VertexFormat::k_10_11_11,
+                                                  VertexFormat::k_11_11_10,
+                                                  VertexFormat::k_16_16,
+                                                  VertexFormat::k_16_16_16_16,
+                                                  VertexFormat::k_16_16_FLOAT,
+                                                  VertexFormat::k_16_16_16_16_FLOAT,
+                                                  VertexFormat::k_32,
+                                                  VertexFormat::k_32_32,
+                                                  VertexFormat::k_32_32_32_32,
+                                                  VertexFormat::k_32_FLOAT,
+                                                  VertexFormat::k_32_32_FLOAT,
+                                                  VertexFormat::k_32_32_32_32_FLOAT,
+                                                  VertexFormat::k_32_32_32_FLOAT};
+
 // A source or a destination. Sources take one letter for each component that they have, and repeat
 // the last one. Destinations take one for each that they write, in its place: "x_z" writes two.
 // Fetches may put another component, a 0 or a 1 there, and exports a 0 or a 1.
