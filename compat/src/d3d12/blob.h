@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "../com/object.h"
+#include "com/object.h"
 
 namespace compat::d3d12 {
 

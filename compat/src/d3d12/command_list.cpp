@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "copies.h"
+#include "d3d12/resources/copies.h"
 #include "report.h"
 
 namespace compat::d3d12 {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "command_stream.h"
+#include "d3d12/pipeline/pipeline.h"
 #include "device_object.h"
-#include "pipeline.h"
 #include "processor.h"
 
 namespace compat::d3d12 {

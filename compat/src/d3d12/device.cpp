@@ -6,15 +6,15 @@
 #include <algorithm>
 #include <atomic>
 
-#include "../kernel/process/modules.h"
 #include "command_list.h"
-#include "copies.h"
-#include "descriptors.h"
+#include "d3d12/pipeline/root_signature.h"
+#include "d3d12/resources/copies.h"
+#include "d3d12/resources/descriptors.h"
+#include "d3d12/resources/query_heap.h"
+#include "d3d12/resources/resource.h"
 #include "fence.h"
-#include "query_heap.h"
+#include "kernel/process/modules.h"
 #include "report.h"
-#include "resource.h"
-#include "root_signature.h"
 
 namespace compat {
 namespace d3d12 {

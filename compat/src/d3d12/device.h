@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "../com/object.h"
+#include "com/object.h"
 #include "command_queue.h"
 
 namespace compat::d3d12 {

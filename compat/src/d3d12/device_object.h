@@ -5,8 +5,8 @@
 
 #include <string>
 
-#include "../com/object.h"
-#include "../kernel/text.h"
+#include "com/object.h"
+#include "kernel/text.h"
 
 namespace compat::d3d12 {
 

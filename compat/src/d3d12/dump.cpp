@@ -12,7 +12,7 @@
 #include <mutex>
 #include <vector>
 
-#include "resource.h"
+#include "d3d12/resources/resource.h"
 
 namespace compat::d3d12 {
 namespace {

@@ -5,8 +5,8 @@
 #include <mutex>
 #include <vector>
 
-#include "../kernel/sync/event.h"
 #include "device_object.h"
+#include "kernel/sync/event.h"
 
 namespace compat::d3d12 {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "addresses.h"
+#include "d3d12/resources/addresses.h"
 #include "report.h"
 
 namespace compat::d3d12 {

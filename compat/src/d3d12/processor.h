@@ -7,10 +7,10 @@
 #include <span>
 #include <vector>
 
-#include "draw/renderer.h"
-#include "pipeline.h"
-#include "query_heap.h"
-#include "resource.h"
+#include "d3d12/draw/renderer.h"
+#include "d3d12/pipeline/pipeline.h"
+#include "d3d12/resources/query_heap.h"
+#include "d3d12/resources/resource.h"
 #include "workers.h"
 
 namespace compat::d3d12 {

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "../kernel/sync/affinity.h"
 #include "float_mode.h"
+#include "kernel/threads/affinity.h"
 
 namespace compat::d3d12 {
 namespace {

@@ -2,7 +2,7 @@
 #include <libloaderapi.h>
 #include <winbase.h>
 
-#include "../kernel/process/command_line.h"
+#include "kernel/process/command_line.h"
 
 int main() {
   constexpr int kShowDefault = 10;

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "../kernel/text.h"
 #include "devices.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

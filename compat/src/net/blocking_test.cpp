@@ -1,8 +1,8 @@
 // Threads that wait in socket calls can be woken, paused and ended.
 #include <vector>
 
-#include "../kernel/sync/futex.h"
-#include "test_sockets.h"
+#include "kernel/sync/futex.h"
+#include "net/testing/test_sockets.h"
 
 namespace compat {
 namespace {

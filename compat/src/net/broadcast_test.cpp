@@ -1,4 +1,4 @@
-#include "test_sockets.h"
+#include "net/testing/test_sockets.h"
 
 namespace compat {
 namespace {

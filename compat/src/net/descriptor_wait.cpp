@@ -11,7 +11,7 @@
 #include <mutex>
 #include <vector>
 
-#include "../kernel/sync/waitable.h"
+#include "kernel/sync/waitable.h"
 
 namespace compat {
 namespace {

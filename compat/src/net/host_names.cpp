@@ -9,7 +9,7 @@
 #include <memory>
 #include <thread>
 
-#include "../kernel/sync/event.h"
+#include "kernel/sync/event.h"
 
 namespace compat {
 namespace {

@@ -1,6 +1,6 @@
 #include <initializer_list>
 
-#include "test_sockets.h"
+#include "net/testing/test_sockets.h"
 
 namespace compat {
 namespace {

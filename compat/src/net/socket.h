@@ -14,8 +14,8 @@
 #include <mutex>
 #include <span>
 
-#include "../kernel/sync/waitable.h"
 #include "descriptor_wait.h"
+#include "kernel/sync/waitable.h"
 #include "socket_error.h"
 
 namespace compat {

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "test_sockets.h"
+#include "net/testing/test_sockets.h"
 
 namespace compat {
 namespace {

@@ -1,7 +1,7 @@
 #include <cstdio>
 
-#include "../kernel/text.h"
 #include "display.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-#include "../kernel/process/resources.h"
+#include "kernel/process/resources.h"
 
 namespace compat {
 namespace {

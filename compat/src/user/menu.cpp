@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "../kernel/result.h"
 #include "desktop.h"
+#include "kernel/result.h"
 
 namespace compat {
 namespace {

@@ -1,5 +1,5 @@
 #include "message_queue.h"
-#include "../kernel/result.h"
+#include "kernel/result.h"
 
 #include <errhandlingapi.h>
 #include <handleapi.h>

@@ -4,9 +4,9 @@
 #include <shellscalingapi.h>
 #include <winerror.h>
 
-#include "../kernel/process/modules.h"
-#include "../kernel/result.h"
 #include "desktop.h"
+#include "kernel/process/modules.h"
+#include "kernel/result.h"
 
 namespace compat {
 namespace {

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "../kernel/result.h"
 #include "desktop.h"
+#include "kernel/result.h"
 #include "message_queue.h"
 
 namespace compat {

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "../kernel/files/host_path.h"
-#include "../kernel/result.h"
 #include "desktop.h"
+#include "kernel/files/host_path.h"
+#include "kernel/result.h"
 #include "message_queue.h"
 
 namespace compat {

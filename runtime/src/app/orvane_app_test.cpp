@@ -27,7 +27,7 @@
 #include <utility>
 #include <vector>
 
-#include "system/translated_sample.h"
+#include "system/testing/translated_sample.h"
 #include "testing/long_tests.h"
 #include "testing/temp_folder.h"
 

@@ -1,5 +1,5 @@
-#include "ppc/instruction_test.h"
-#include "ppc/reference_integer.h"
+#include "ppc/testing/instruction_test.h"
+#include "ppc/testing/reference_integer.h"
 
 #include <orvane/ppc/condition.h>
 #include <orvane/ppc/integer.h>

@@ -1,6 +1,6 @@
-#include "ppc/instruction_test.h"
-#include "ppc/reference_float.h"
-#include "ppc/reference_vector.h"
+#include "ppc/testing/instruction_test.h"
+#include "ppc/testing/reference_float.h"
+#include "ppc/testing/reference_vector.h"
 
 #include <orvane/ppc/fp_environment.h>
 #include <orvane/ppc/load_store.h>

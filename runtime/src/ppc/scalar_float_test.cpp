@@ -1,5 +1,5 @@
-#include "ppc/instruction_test.h"
-#include "ppc/reference_float.h"
+#include "ppc/testing/instruction_test.h"
+#include "ppc/testing/reference_float.h"
 
 #include <orvane/ppc/fp_environment.h>
 #include <orvane/ppc/scalar_float.h>

@@ -1,5 +1,5 @@
-#include "ppc/instruction_test.h"
-#include "ppc/reference_vector.h"
+#include "ppc/testing/instruction_test.h"
+#include "ppc/testing/reference_vector.h"
 
 #include <orvane/ppc/vector_graphics.h>
 #include <orvane/ppc/vector_integer.h>

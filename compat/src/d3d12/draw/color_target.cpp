@@ -4,8 +4,8 @@
 #include <bit>
 #include <cstring>
 
-#include "../resource.h"
-#include "../texture/texels.h"
+#include "d3d12/resources/resource.h"
+#include "d3d12/texture/texels.h"
 
 namespace compat::d3d12 {
 namespace {

@@ -7,9 +7,9 @@
 #include <cstdint>
 #include <span>
 
-#include "../descriptors.h"
-#include "../formats.h"
-#include "../shader/resources.h"
+#include "d3d12/resources/descriptors.h"
+#include "d3d12/resources/formats.h"
+#include "d3d12/shader/resources.h"
 #include "draw_call.h"
 #include "rasterizer.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "../resource.h"
+#include "d3d12/resources/resource.h"
 
 namespace compat::d3d12 {
 namespace {

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "../descriptors.h"
+#include "d3d12/resources/descriptors.h"
 #include "draw_call.h"
 
 namespace compat::d3d12 {

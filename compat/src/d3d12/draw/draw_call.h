@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "../descriptors.h"
-#include "../pipeline.h"
-#include "../shader_resources.h"
+#include "d3d12/pipeline/pipeline.h"
+#include "d3d12/pipeline/shader_resources.h"
+#include "d3d12/resources/descriptors.h"
 
 namespace compat::d3d12 {
 

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "../shader/executor.h"
 #include "arena.h"
+#include "d3d12/shader/engine/executor.h"
 #include "patch_stage.h"
 #include "primitive.h"
 #include "primitive_setup.h"

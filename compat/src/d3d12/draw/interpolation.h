@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "../linkage.h"
+#include "d3d12/pipeline/linkage.h"
 #include "rasterizer.h"
 
 namespace compat::d3d12 {

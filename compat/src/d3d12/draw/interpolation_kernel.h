@@ -2,7 +2,7 @@
 // structure, so that no code for the newer processors can end up in programs of the older ones.
 #pragma once
 
-#include "../shader/vector.h"
+#include "d3d12/shader/engine/vector.h"
 #include "interpolation.h"
 
 namespace compat::d3d12 {

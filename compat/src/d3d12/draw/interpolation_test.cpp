@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-#include "../shader/instruction_set.h"
+#include "d3d12/shader/instruction_set.h"
 
 namespace compat::d3d12 {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "../shader/executor.h"
 #include "arena.h"
+#include "d3d12/shader/engine/executor.h"
 #include "draw_call.h"
 #include "tessellator.h"
 

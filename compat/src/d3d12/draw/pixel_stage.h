@@ -4,8 +4,8 @@
 
 #include <array>
 
-#include "../shader/executor.h"
 #include "color_target.h"
+#include "d3d12/shader/engine/executor.h"
 #include "depth_stencil_target.h"
 #include "interpolation.h"
 

@@ -8,8 +8,8 @@
 #include <span>
 #include <vector>
 
-#include "../workers.h"
 #include "arena.h"
+#include "d3d12/workers.h"
 #include "draw_call.h"
 #include "geometry_stage.h"
 #include "pixel_stage.h"

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <span>
 
-#include "../linkage.h"
-#include "../shader/executor.h"
+#include "d3d12/pipeline/linkage.h"
+#include "d3d12/shader/engine/executor.h"
 
 namespace compat::d3d12 {
 

@@ -6,11 +6,11 @@
 #include <string_view>
 #include <vector>
 
-#include "../../com/object.h"
-#include "../../kernel/process/modules.h"
-#include "../../kernel/sync/waitable.h"
-#include "../command_queue.h"
-#include "../report.h"
+#include "com/object.h"
+#include "d3d12/command_queue.h"
+#include "d3d12/report.h"
+#include "kernel/process/modules.h"
+#include "kernel/sync/waitable.h"
 #include "swap_chain.h"
 
 namespace compat::d3d12 {

@@ -7,9 +7,9 @@
 #include <map>
 #include <mutex>
 
-#include "../../user/display.h"
-#include "../dump.h"
-#include "../report.h"
+#include "d3d12/dump.h"
+#include "d3d12/report.h"
+#include "user/display.h"
 
 namespace compat {
 namespace d3d12 {

@@ -7,9 +7,9 @@
 #include <memory>
 #include <vector>
 
-#include "../../com/object.h"
-#include "../command_queue.h"
-#include "../resource.h"
+#include "com/object.h"
+#include "d3d12/command_queue.h"
+#include "d3d12/resources/resource.h"
 
 namespace compat::d3d12 {
 

@@ -1,6 +1,6 @@
-#include "executor.h"
-#include "testing/reference.h"
-#include "testing/test_resources.h"
+#include "d3d12/shader/engine/executor.h"
+#include "d3d12/shader/testing/reference.h"
+#include "d3d12/shader/testing/test_resources.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "container.h"
-#include "executor.h"
-#include "testing/test_resources.h"
-#include "testing/test_shader.h"
+#include "d3d12/shader/engine/executor.h"
+#include "d3d12/shader/testing/test_resources.h"
+#include "d3d12/shader/testing/test_shader.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "executor.h"
+#include "d3d12/shader/engine/executor.h"
 
 #include <compat/shader.h>
 

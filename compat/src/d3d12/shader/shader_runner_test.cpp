@@ -1,4 +1,4 @@
-#include "testing/test_shader.h"
+#include "d3d12/shader/testing/test_shader.h"
 
 #include <compat/shader.h>
 

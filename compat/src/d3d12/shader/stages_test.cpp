@@ -1,8 +1,8 @@
 // What the kinds of shaders have of their own: quads of pixels, primitives, thread groups; and what
 // they do to memory and textures.
-#include "executor.h"
-#include "testing/test_resources.h"
-#include "testing/test_shader.h"
+#include "d3d12/shader/engine/executor.h"
+#include "d3d12/shader/testing/test_resources.h"
+#include "d3d12/shader/testing/test_shader.h"
 
 #include <gtest/gtest.h>
 

@@ -5,8 +5,8 @@
 
 #include <dxgiformat.h>
 
-#include "../format_list.h"
-#include "../shader/vector.h"
+#include "d3d12/resources/format_list.h"
+#include "d3d12/shader/engine/vector.h"
 #include "texels.h"
 
 namespace compat::d3d12 {

@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "../shader/instruction_set.h"
+#include "d3d12/shader/instruction_set.h"
 #include "view.h"
 
 namespace compat::d3d12 {

@@ -9,9 +9,9 @@
 #include <cstring>
 #include <random>
 
-#include "../descriptors.h"
-#include "../formats.h"
-#include "../resource.h"
+#include "d3d12/resources/descriptors.h"
+#include "d3d12/resources/formats.h"
+#include "d3d12/resources/resource.h"
 
 namespace compat::d3d12 {
 namespace {

@@ -1,6 +1,6 @@
 #include "view.h"
 
-#include "../resource.h"
+#include "d3d12/resources/resource.h"
 #include "texels.h"
 
 namespace compat::d3d12 {

@@ -5,8 +5,8 @@
 
 #include <cerrno>
 
-#include "../result.h"
 #include "host_path.h"
+#include "kernel/result.h"
 
 namespace compat {
 namespace {

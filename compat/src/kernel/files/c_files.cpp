@@ -6,8 +6,8 @@
 
 #include <cerrno>
 
-#include "../text.h"
 #include "host_path.h"
+#include "kernel/text.h"
 
 FILE* _wfopen(LPCWSTR path, LPCWSTR mode) {
   using namespace compat;

@@ -9,10 +9,10 @@
 #include <cerrno>
 #include <string>
 
-#include "../memory/address_space.h"
-#include "../result.h"
 #include "attributes.h"
 #include "host_path.h"
+#include "kernel/memory/address_space.h"
+#include "kernel/result.h"
 
 namespace compat {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "../handles.h"
+#include "kernel/handles.h"
 
 namespace compat {
 

@@ -10,7 +10,7 @@
 #include <cstring>
 #include <string>
 
-#include "test_folder.h"
+#include "kernel/testing/test_folder.h"
 
 namespace compat {
 namespace {

@@ -11,11 +11,11 @@
 #include <string>
 #include <vector>
 
-#include "../handles.h"
-#include "../result.h"
-#include "../text.h"
 #include "attributes.h"
 #include "host_path.h"
+#include "kernel/handles.h"
+#include "kernel/result.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

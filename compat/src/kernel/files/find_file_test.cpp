@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "test_folder.h"
+#include "kernel/testing/test_folder.h"
 
 namespace compat {
 namespace {

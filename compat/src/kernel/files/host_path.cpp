@@ -10,7 +10,7 @@
 #include <cerrno>
 #include <optional>
 
-#include "../text.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

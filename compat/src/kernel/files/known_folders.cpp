@@ -8,7 +8,7 @@
 #include <fstream>
 #include <string>
 
-#include "../text.h"
+#include "kernel/text.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include <cerrno>
 #include <string>
 
-#include "../result.h"
-#include "../text.h"
 #include "attributes.h"
 #include "host_path.h"
+#include "kernel/result.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

@@ -2,7 +2,7 @@
 #include <winbase.h>
 #include <winerror.h>
 
-#include "test_folder.h"
+#include "kernel/testing/test_folder.h"
 
 namespace compat {
 namespace {

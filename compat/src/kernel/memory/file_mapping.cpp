@@ -9,9 +9,9 @@
 #include <cstring>
 #include <optional>
 
-#include "../files/file.h"
-#include "../result.h"
 #include "address_space.h"
+#include "kernel/files/file.h"
+#include "kernel/result.h"
 
 namespace compat {
 

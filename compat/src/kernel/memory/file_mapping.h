@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "../handles.h"
+#include "kernel/handles.h"
 #include "region.h"
 
 namespace compat {

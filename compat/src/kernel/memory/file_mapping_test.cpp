@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-#include "../files/test_folder.h"
+#include "kernel/testing/test_folder.h"
 
 namespace compat {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "../result.h"
 #include "address_space.h"
 #include "faults.h"
+#include "kernel/result.h"
 
 namespace compat {
 namespace {

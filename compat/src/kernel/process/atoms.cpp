@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "../files/host_path.h"
+#include "kernel/files/host_path.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 #include <cstring>
 
-#include "../text.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

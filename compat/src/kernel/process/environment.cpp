@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "../text.h"
+#include "kernel/text.h"
 
 DWORD GetEnvironmentVariableW(LPCWSTR name, LPWSTR value, DWORD size) {
   const char* const found = std::getenv(compat::ToUtf8(name).c_str());

@@ -1,5 +1,5 @@
 #include "modules.h"
-#include "../result.h"
+#include "kernel/result.h"
 
 #include <crt.h>
 #include <dlfcn.h>
@@ -16,8 +16,8 @@
 #include <mutex>
 #include <string>
 
-#include "../files/host_path.h"
-#include "../text.h"
+#include "kernel/files/host_path.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

@@ -8,7 +8,7 @@
 
 #include <filesystem>
 
-#include "../text.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

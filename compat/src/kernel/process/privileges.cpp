@@ -4,8 +4,8 @@
 
 #include <string_view>
 
-#include "../handles.h"
-#include "../result.h"
+#include "kernel/handles.h"
+#include "kernel/result.h"
 
 namespace {
 

@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
-#include "../handles.h"
-#include "../result.h"
-#include "../text.h"
+#include "kernel/handles.h"
+#include "kernel/result.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "../files/host_path.h"
-#include "../text.h"
+#include "kernel/files/host_path.h"
+#include "kernel/text.h"
 
 namespace compat {
 namespace {

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <thread>
 
-#include "affinity.h"
+#include "kernel/threads/affinity.h"
 
 namespace compat {
 

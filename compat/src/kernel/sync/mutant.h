@@ -2,7 +2,7 @@
 // without giving it back.
 #pragma once
 
-#include "thread.h"
+#include "kernel/threads/thread.h"
 
 namespace compat {
 

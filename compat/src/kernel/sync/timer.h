@@ -2,7 +2,7 @@
 // thread that armed it.
 #pragma once
 
-#include "thread.h"
+#include "kernel/threads/thread.h"
 
 namespace compat {
 

@@ -6,8 +6,8 @@
 #include <memory>
 #include <mutex>
 
-#include "../result.h"
 #include "event.h"
+#include "kernel/result.h"
 #include "timer.h"
 
 namespace compat {

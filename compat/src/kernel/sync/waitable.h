@@ -10,9 +10,9 @@
 
 #include <span>
 
-#include "../handles.h"
 #include "futex.h"
 #include "intrusive_list.h"
+#include "kernel/handles.h"
 
 namespace compat {
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "thread.h"
+#include "kernel/threads/thread.h"
 
 namespace compat {
 

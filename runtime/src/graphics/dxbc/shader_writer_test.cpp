@@ -1,6 +1,6 @@
 #include <orvane/graphics/dxbc/shader_writer.h>
 
-#include "testing/checker.h"
+#include "graphics/dxbc/testing/checker.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

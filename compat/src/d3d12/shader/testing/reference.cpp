@@ -1,6 +1,6 @@
 #include "reference.h"
 
-#include "../shader_code.h"
+#include "d3d12/shader/shader_code.h"
 
 #include <algorithm>
 #include <bit>

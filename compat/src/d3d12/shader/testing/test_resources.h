@@ -1,7 +1,7 @@
 // Constant buffers, one memory behind every buffer view, and one texture, for the executor's tests.
 #pragma once
 
-#include "../resources.h"
+#include "d3d12/shader/resources.h"
 
 #include <array>
 #include <vector>

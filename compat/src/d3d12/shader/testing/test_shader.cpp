@@ -1,7 +1,7 @@
 #include "test_shader.h"
 
-#include "../container.h"
-#include "../shader_code.h"
+#include "d3d12/shader/container.h"
+#include "d3d12/shader/shader_code.h"
 
 #include <cstring>
 

@@ -1,6 +1,6 @@
 #include <orvane/graphics/pipeline/shader/shader_translator.h>
 
-#include "testing/analyzed_shader.h"
+#include "graphics/pipeline/shader/testing/analyzed_shader.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>

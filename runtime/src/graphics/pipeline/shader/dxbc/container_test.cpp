@@ -1,7 +1,7 @@
 #include <orvane/graphics/dxbc/container.h>
 
-#include "../testing/test_translator.h"
 #include "graphics/dxbc/testing/checker.h"
+#include "graphics/pipeline/shader/testing/test_translator.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
-#include "../testing/guest_shader_runner.h"
-#include "../testing/microcode_assembler.h"
 #include "graphics/dxbc/testing/checker.h"
 #include "graphics/dxbc/testing/reader.h"
+#include "graphics/pipeline/shader/testing/guest_shader_runner.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
 #include <orvane/graphics/dxbc/container.h>
 

@@ -1,6 +1,6 @@
-#include "../testing/guest_shader_runner.h"
-#include "../testing/microcode_assembler.h"
-#include "../testing/test_translator.h"
+#include "graphics/pipeline/shader/testing/guest_shader_runner.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
+#include "graphics/pipeline/shader/testing/test_translator.h"
 
 #include <orvane/core/cvar.h>
 #include <orvane/graphics/pipeline/shader/value_conversions.h>

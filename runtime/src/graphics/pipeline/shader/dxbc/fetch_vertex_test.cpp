@@ -1,6 +1,6 @@
-#include "../testing/export_recorder.h"
-#include "../testing/guest_shader_runner.h"
-#include "../testing/microcode_assembler.h"
+#include "graphics/pipeline/shader/testing/export_recorder.h"
+#include "graphics/pipeline/shader/testing/guest_shader_runner.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
 #include <orvane/graphics/shader_interpreter.h>
 

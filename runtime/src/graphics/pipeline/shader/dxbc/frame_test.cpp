@@ -1,7 +1,7 @@
 // What surrounds the guest's program: where its registers begin and where its results go.
-#include "../testing/guest_shader_runner.h"
-#include "../testing/microcode_assembler.h"
 #include "graphics/dxbc/testing/checker.h"
+#include "graphics/pipeline/shader/testing/guest_shader_runner.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>

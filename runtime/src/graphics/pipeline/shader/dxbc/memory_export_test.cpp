@@ -1,5 +1,5 @@
-#include "../testing/guest_shader_runner.h"
-#include "../testing/microcode_assembler.h"
+#include "graphics/pipeline/shader/testing/guest_shader_runner.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "../testing/microcode_assembler.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 

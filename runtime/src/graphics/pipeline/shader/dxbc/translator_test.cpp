@@ -1,7 +1,7 @@
 #include <orvane/core/cvar.h>
 
-#include "../testing/microcode_assembler.h"
-#include "../testing/test_translator.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
+#include "graphics/pipeline/shader/testing/test_translator.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
