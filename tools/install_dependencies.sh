@@ -4,7 +4,11 @@ set -eu
 export PATH="$PATH:/usr/sbin:/sbin"  # dpkg needs them, and su does not add them
 packages='g++ cmake ninja-build ccache mold pkgconf clang-format python3 libgtest-dev libgmock-dev
   libbenchmark-dev libavcodec-dev libavutil-dev libspdlog-dev libfmt-dev libcli11-dev
-  libtomlplusplus-dev libutfcpp-dev libsnappy-dev libmspack-dev libxxhash-dev'
+  libtomlplusplus-dev libutfcpp-dev libsnappy-dev libmspack-dev libxxhash-dev libxcb1-dev
+  libxcb-shm0-dev libxcb-randr0-dev libxcb-xkb-dev libxkbcommon-x11-dev libcairo2-dev
+  libpango1.0-dev fonts-dejavu-core fonts-ipafont-gothic fonts-open-sans yad xdg-utils
+  xvfb openbox xdotool x11-utils x11-xserver-utils x11-xkb-utils wmctrl libxcb-xfixes0-dev
+  python3-pil iproute2'
 imgui=/usr/local/src/imgui  # is compiled into the project
 
 has_packages() { dpkg-query -W $packages >/dev/null 2>&1; }
