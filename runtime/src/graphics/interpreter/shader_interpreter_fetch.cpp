@@ -16,19 +16,6 @@ using Words = std::array<uint32_t, 4>;
 
 constexpr uint32_t kPhysicalAddressMask = 0x1FFFFFFF;
 
-uint32_t SwapWord(uint32_t word, ByteSwapMode mode) {
-  switch (mode) {
-    case ByteSwapMode::kSwapBytesIn16:
-      return (word & 0x00FF00FF) << 8 | (word >> 8 & 0x00FF00FF);
-    case ByteSwapMode::kSwapBytesIn32:
-      return ByteSwap(word);
-    case ByteSwapMode::kSwapHalvesIn32:
-      return std::rotl(word, 16);
-    default:
-      return word;
-  }
-}
-
 // What does not fit becomes the nearest value that does; a NaN becomes 0.
 int32_t FloorToInteger(float value) {
   const float floor = std::floor(value);
@@ -169,7 +156,7 @@ uint32_t ShaderInterpreter::LoadVertexWord(uint32_t fetch_constant, uint32_t wor
   if (address + sizeof(word) > physical_memory_.size()) return 0;
   if (trace_writer_) trace_writer_->WriteMemoryRead(address, sizeof(word));
   std::memcpy(&word, physical_memory_.data() + address, sizeof(word));
-  return SwapWord(word, static_cast<ByteSwapMode>(register_file_[first + 1] & 0b11));
+  return xenos::SwapWord(word, static_cast<ByteSwapMode>(register_file_[first + 1] & 0b11));
 }
 
 void ShaderInterpreter::ExecuteTextureFetch(const MicrocodeSlot& words) {

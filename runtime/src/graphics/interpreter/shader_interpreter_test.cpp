@@ -40,8 +40,8 @@ class ShaderInterpreterTest : public ::testing::Test {
  protected:
   ShaderInterpreterTest() {
     interpreter_.SetExportSink(&exports_);
-    registers_[reg::SQ_VS_CONST] = 255 << 12;
-    registers_[reg::SQ_PS_CONST] = 256 | 255 << 12;
+    registers_.Set(reg::SQ_VS_CONST, 255 << 12);
+    registers_.Set(reg::SQ_PS_CONST, 256 | 255 << 12);
   }
 
   void Run(const std::vector<ControlFlow>& program, ShaderType type = ShaderType::kVertex) {
@@ -54,12 +54,12 @@ class ShaderInterpreterTest : public ::testing::Test {
   Float4& Temp(uint32_t index) { return interpreter_.temp_registers()[index]; }
   void SetConstant(uint32_t index, const Float4& value) {
     for (uint32_t i = 0; i < 4; ++i) {
-      registers_[reg::SHADER_CONSTANT_000_X + 4 * index + i] = std::bit_cast<uint32_t>(value[i]);
+      registers_.Set(reg::SHADER_CONSTANT_000_X + 4 * index + i, std::bit_cast<uint32_t>(value[i]));
     }
   }
   void SetLoop(uint32_t index, uint32_t count, uint32_t start, int8_t step) {
-    registers_[reg::SHADER_CONSTANT_LOOP_00 + index] =
-        count | start << 8 | uint32_t{static_cast<uint8_t>(step)} << 16;
+    registers_.Set(reg::SHADER_CONSTANT_LOOP_00 + index,
+                   count | start << 8 | uint32_t{static_cast<uint8_t>(step)} << 16);
   }
 
   std::vector<uint8_t> memory_ = std::vector<uint8_t>(0x4000);
@@ -306,8 +306,8 @@ TEST_F(ShaderInterpreterTest, VertexFormats) {
       {__LINE__, {static_cast<F>(5)}, {~0u, ~0u}, {0, 0, 0, 0}},
   };
   constexpr uint32_t kAddress = 0x1000;
-  registers_[reg::SHADER_CONSTANT_FETCH_00_0 + 2 * 5] = kAddress | 3;
-  registers_[reg::SHADER_CONSTANT_FETCH_00_0 + 2 * 5 + 1] = 4 << 2;
+  registers_.Set(reg::SHADER_CONSTANT_FETCH_00_0 + 2 * 5, kAddress | 3);
+  registers_.Set(reg::SHADER_CONSTANT_FETCH_00_0 + 2 * 5 + 1, 4 << 2);
   uint8_t* const data = memory_.data() + kAddress;
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
@@ -339,13 +339,13 @@ TEST_F(ShaderInterpreterTest, VertexAddresses) {
       {__LINE__, 7, kWord, 15}, {__LINE__, 8, kWord, 0},   // Behind it.
       {__LINE__, -1, kWord, 0}, {__LINE__, kNaN, kWord, 1},  {__LINE__, kInf, kWord, 0},
   };
-  registers_[reg::SHADER_CONSTANT_FETCH_00_0] = kAddress;
+  registers_.Set(reg::SHADER_CONSTANT_FETCH_00_0, kAddress);
   uint8_t* const data = memory_.data() + kAddress;
   std::memset(data - 64, 0xFF, 64 + kWordCount * 4 + 64);
   for (uint32_t swap = 0; swap < 4; ++swap) {
     SCOPED_TRACE(swap);
     constexpr uint32_t kFirstByte[] = {0, 1, 3, 2};  // Where the lowest byte lies.
-    registers_[reg::SHADER_CONSTANT_FETCH_00_0 + 1] = kWordCount << 2 | swap;
+    registers_.Set(reg::SHADER_CONSTANT_FETCH_00_0 + 1, kWordCount << 2 | swap);
     std::memset(data, 0, kWordCount * 4);
     for (uint32_t i = 0; i < kWordCount; ++i) data[4 * i + kFirstByte[swap]] = i;
     for (const auto& test : kCases) {
@@ -424,7 +424,7 @@ TEST_F(ShaderInterpreterTest, ControlFlow) {
   SetLoop(1, 0, 0, 1);
   SetLoop(2, 4, 10, -3);
   SetLoop(3, 2, 20, 0);
-  registers_[reg::SHADER_CONSTANT_BOOL_000_031 + 1] = 1 << 3;
+  registers_.Set(reg::SHADER_CONSTANT_BOOL_000_031 + 1, 1 << 3);
 
   const Instruction count = Alu(Vector(V::kAdd, R(0), R(0), C(0)));
   const Instruction sum = Alu(Vector(V::kAdd, R(1), R(1), C(100).aL()));
@@ -502,8 +502,8 @@ TEST_F(ShaderInterpreterTest, TracesWhatItReads) {
   const testing::TempFolder folder;
   TraceWriter trace(memory_.data());
   ASSERT_TRUE(trace.Open(folder / "trace", 0));
-  registers_[reg::SHADER_CONSTANT_FETCH_00_0] = 0x3000;
-  registers_[reg::SHADER_CONSTANT_FETCH_00_0 + 1] = 3 << 2;
+  registers_.Set(reg::SHADER_CONSTANT_FETCH_00_0, 0x3000);
+  registers_.Set(reg::SHADER_CONSTANT_FETCH_00_0 + 1, 3 << 2);
   ShaderInterpreter interpreter(registers_, memory_, &trace);
   const auto words = Program({ExecEnd({VertexFetch(R(1, "_yzw"), R(0), 0)})});
   interpreter.SetShader(ShaderType::kVertex, words);

@@ -15,7 +15,7 @@ class D3D12GraphicsSystem final : public GraphicsSystem {
   void InitializeShaderStorage(const std::filesystem::path&, uint32_t, bool) override {}
 
   uint32_t ReadRegister(uint32_t address) const { return registers_[IndexOf(address)]; }
-  void WriteRegister(uint32_t address, uint32_t value) { registers_[IndexOf(address)] = value; }
+  void WriteRegister(uint32_t address, uint32_t value) { registers_.Set(IndexOf(address), value); }
 
  private:
   static uint32_t IndexOf(uint32_t address) { return (address >> 2) & 0x3FFF; }

@@ -73,9 +73,9 @@ TEST(MicrocodeFuzz, MutatedAndCut) {
     // Constants are the game's as well.
     if (round % 16 == 0) {
       for (uint32_t i = 0; i < 64; ++i) {
-        registers[reg::SHADER_CONSTANT_000_X + below(0x928)] = random();
+        registers.Set(reg::SHADER_CONSTANT_000_X + below(0x928), random());
       }
-      registers[reg::SQ_VS_CONST + below(2)] = random();
+      registers.Set(reg::SQ_VS_CONST + below(2), random());
     }
     std::vector<uint32_t> words = programs[below(programs.size())];
     for (uint32_t mutations = below(6); mutations; --mutations) {

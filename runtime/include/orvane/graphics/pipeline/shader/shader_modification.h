@@ -15,6 +15,9 @@ enum class HostVertexShaderType : uint32_t {
   kTriangleDomainPatchIndexed = 4,
   kQuadDomainCPIndexed = 5,
   kQuadDomainPatchIndexed = 6,
+  // Each primitive becomes a strip of four vertices, where the host cannot draw it as it is.
+  kPointListAsTriangleStrip = 9,
+  kRectangleListAsTriangleStrip = 10,
 };
 
 constexpr bool IsDomainShader(HostVertexShaderType type) {

@@ -140,7 +140,7 @@ class ShaderArithmeticTest : public ::testing::Test {
  protected:
   ShaderArithmeticTest() {
     interpreter_.SetExportSink(&exports_);
-    registers_[reg::SQ_VS_CONST] = 255 << 12;
+    registers_.Set(reg::SQ_VS_CONST, 255 << 12);
   }
 
   uint32_t Random() { return static_cast<uint32_t>(random_()); }
@@ -246,7 +246,7 @@ TEST_F(ShaderArithmeticTest, RandomPairs) {
         float& value = runner.floats[i][j];
         value = i / kLaneConstants == 1 ? RandomValue() : static_cast<float>(i * 4 + j);
         if (!IsSettled(first_pair.vector_opcode, value)) value = 1.0f;
-        registers_[reg::SHADER_CONSTANT_000_X + i * 4 + j] = std::bit_cast<uint32_t>(value);
+        registers_.Set(reg::SHADER_CONSTANT_000_X + i * 4 + j, std::bit_cast<uint32_t>(value));
       }
     }
     runner.Run();

@@ -130,15 +130,15 @@ TEST_F(VertexFetchTest, Formats) {
       FillMemory(format);
       // Indices with halves, which are rounded or cut.
       runner.floats[0] = {0.5f, 40.0f};
-      registers_[reg::SHADER_CONSTANT_000_X] = std::bit_cast<uint32_t>(0.5f);
-      registers_[reg::SHADER_CONSTANT_000_X + 1] = std::bit_cast<uint32_t>(40.0f);
-      registers_[reg::SQ_VS_CONST] = 255 << 12;
+      registers_.Set(reg::SHADER_CONSTANT_000_X, std::bit_cast<uint32_t>(0.5f));
+      registers_.Set(reg::SHADER_CONSTANT_000_X + 1, std::bit_cast<uint32_t>(40.0f));
+      registers_.Set(reg::SQ_VS_CONST, 255 << 12);
       for (uint32_t i = 0; i < 4; ++i) {
         const uint32_t start = i * kBufferWords * 4;
         const uint32_t constant[] = {start | 0b11, kBufferWords << 2 | i};
         for (uint32_t j = 0; j < 2; ++j) {
           runner.fetches[2 * (40 + i) + j] = constant[j];
-          registers_[reg::SHADER_CONSTANT_FETCH_00_0 + 2 * (40 + i) + j] = constant[j];
+          registers_.Set(reg::SHADER_CONSTANT_FETCH_00_0 + 2 * (40 + i) + j, constant[j]);
         }
       }
       if (round % 3) {
