@@ -18,5 +18,6 @@
 #include "winbase.h"
 #include "windef.h"
 #include "winerror.h"
+#include "wingdi.h"
 #include "winnt.h"
 #include "winuser.h"

@@ -205,6 +205,7 @@ BOOL SetMenuInfo(HMENU menu, const MENUINFO* information);
 BOOL GetMenuInfo(HMENU menu, MENUINFO* information);
 BOOL AppendMenuW(HMENU menu, UINT flags, UINT_PTR item, LPCWSTR text);
 BOOL EnableMenuItem(HMENU menu, UINT item, UINT flags);  // the state before, or -1
+BOOL RemoveMenu(HMENU menu, UINT item, UINT flags);      // a submenu lives on
 BOOL SetMenu(HWND window, HMENU menu);
 BOOL DrawMenuBar(HWND window);
 
@@ -255,7 +256,9 @@ BOOL ClientToScreen(HWND window, POINT* point);
 BOOL ScreenToClient(HWND window, POINT* point);
 BOOL AdjustWindowRectEx(RECT* rect, DWORD style, BOOL has_menu, DWORD ex_style);
 
-// Painting.
+// Painting. There is a device context for the screen alone, whose window is null.
+HDC GetDC(HWND window);
+int ReleaseDC(HWND window, HDC context);
 BOOL InvalidateRect(HWND window, const RECT* rect, BOOL erase);
 BOOL ValidateRect(HWND window, const RECT* rect);
 BOOL UpdateWindow(HWND window);  // paints at once when there is something to paint

@@ -1,6 +1,7 @@
 #include <winerror.h>
 #include <winuser.h>
 
+#include <algorithm>
 #include <map>
 #include <utility>
 #include <vector>
@@ -34,6 +35,11 @@ Menu* FindMenu(HMENU handle) {
   if (found != menus().end()) return &found->second;
   Report(ERROR_INVALID_MENU_HANDLE);
   return nullptr;
+}
+
+std::vector<MenuItem>::iterator FindItem(Menu& menu, UINT wanted, UINT flags) {
+  if (!(flags & MF_BYPOSITION)) return std::ranges::find(menu.items, wanted, &MenuItem::id);
+  return wanted < menu.items.size() ? menu.items.begin() + wanted : menu.items.end();
 }
 
 bool Destroy(HMENU handle) {
@@ -98,13 +104,20 @@ BOOL EnableMenuItem(HMENU handle, UINT wanted, UINT flags) {
   std::lock_guard guard(desktop().lock);
   Menu* const menu = FindMenu(handle);
   if (!menu) return -1;
-  for (size_t i = 0; i < menu->items.size(); ++i) {
-    MenuItem& item = menu->items[i];
-    if ((flags & MF_BYPOSITION ? i : item.id) != wanted) continue;
-    const UINT changed = (item.flags & ~MF_GRAYED) | (flags & MF_GRAYED);
-    return static_cast<BOOL>(std::exchange(item.flags, changed) & MF_GRAYED);
-  }
-  return -1;
+  const auto item = FindItem(*menu, wanted, flags);
+  if (item == menu->items.end()) return -1;
+  const UINT changed = (item->flags & ~MF_GRAYED) | (flags & MF_GRAYED);
+  return static_cast<BOOL>(std::exchange(item->flags, changed) & MF_GRAYED);
+}
+
+BOOL RemoveMenu(HMENU handle, UINT wanted, UINT flags) {
+  std::lock_guard guard(desktop().lock);
+  Menu* const menu = FindMenu(handle);
+  if (!menu) return FALSE;
+  const auto item = FindItem(*menu, wanted, flags);
+  if (item == menu->items.end()) return Report(ERROR_MENU_ITEM_NOT_FOUND);
+  menu->items.erase(item);
+  return TRUE;
 }
 
 BOOL SetMenu(HWND handle, HMENU menu) {

@@ -313,7 +313,7 @@ class OrvaneAppTest : public ::testing::Test {
 };
 
 void CloseWindow(TestApp& app) {
-  PostMessageW(app.window()->native_window(), WM_CLOSE, 0, 0);
+  PostMessageW(static_cast<HWND>(app.window()->GetNativeWindowHandle()), WM_CLOSE, 0, 0);
 }
 void UseTestGraphics(RuntimeConfig& config) {
   config.graphics = std::make_unique<TestGraphics>();
@@ -462,16 +462,13 @@ TEST_F(OrvaneAppTest, FindsTheGameOnBothDrives) {
 }
 
 TEST_F(OrvaneAppTest, StartsNothingOnceTheWindowIsClosed) {
-  EXPECT_EQ(
-      Run({.on_post_setup =
-               [](TestApp& app) { SendMessageW(app.window()->native_window(), WM_CLOSE, 0, 0); }}),
-      0);
+  EXPECT_EQ(Run({.on_post_setup = [](TestApp& app) { app.window()->SendCloseRequest(); }}), 0);
   EXPECT_THAT(hooks, Not(Contains("OnPreLaunch")));
   EXPECT_EQ(Run({.is_deferred = true,
                  .on_window =
                      [](TestApp& app) {
                        app.app_context().CallInUIThreadDeferred(
-                           [&app] { SendMessageW(app.window()->native_window(), WM_CLOSE, 0, 0); });
+                           [&app] { app.window()->SendCloseRequest(); });
                      }}),
             0);
   EXPECT_THAT(hooks, Not(Contains("OnConfigureEntrypoint"))) << "there is no runtime either";
@@ -485,15 +482,17 @@ TEST_F(OrvaneAppTest, EndsSoonWheneverTheWindowIsClosed) {
     SCOPED_TRACE("closed after " + std::to_string(delay.count()) + " us");
     std::thread user;
     std::atomic<uint64_t> closed_at = 0;
-    const int exit_code = Run({.is_deferred = round % 2 == 1,
-                               .on_pre_setup = UseTestGraphics,
-                               .on_window = [&](TestApp& app) {
-                                 user = std::thread([&, window = app.window()->native_window()] {
-                                   std::this_thread::sleep_for(delay);
-                                   closed_at = Clock::QueryHostUptimeMillis();
-                                   PostMessageW(window, WM_CLOSE, 0, 0);
-                                 });
-                               }});
+    const int exit_code =
+        Run({.is_deferred = round % 2 == 1,
+             .on_pre_setup = UseTestGraphics,
+             .on_window = [&](TestApp& app) {
+               user = std::thread(
+                   [&, window = static_cast<HWND>(app.window()->GetNativeWindowHandle())] {
+                     std::this_thread::sleep_for(delay);
+                     closed_at = Clock::QueryHostUptimeMillis();
+                     PostMessageW(window, WM_CLOSE, 0, 0);
+                   });
+             }});
     const uint64_t ended_at = Clock::QueryHostUptimeMillis();
     user.join();
     ASSERT_EQ(exit_code, 0);
@@ -533,7 +532,8 @@ TEST_F(OrvaneAppTest, ClosesOverlaysThatAreStillOpen) {
                  .on_play =
                      [](TestApp& app) {
                        for (const WPARAM key : {kF3, kF4, kF3, kBacktick, kF3}) {
-                         SendMessageW(app.window()->native_window(), WM_KEYDOWN, key, 0);
+                         SendMessageW(static_cast<HWND>(app.window()->GetNativeWindowHandle()),
+                                      WM_KEYDOWN, key, 0);
                        }
                        CloseWindow(app);
                      }}),

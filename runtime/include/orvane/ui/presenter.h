@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 namespace orvane::ui {
 
@@ -20,6 +21,10 @@ class Presenter {
   virtual ~Presenter() = default;
   // Null takes it off its window.
   virtual void SetWindowSurfaceFromUIThread(Window* window, Surface* surface) = 0;
+  virtual uint32_t GetSupportedSurfaceTypes() const { return 0; }
+  virtual void OnSurfaceMonitorUpdateFromUIThread(bool /*old_monitor_potentially_disconnected*/) {}
+  virtual void OnSurfaceResizeFromUIThread() {}
+  virtual void PaintFromUIThread(bool /*force*/) {}
   virtual void AddUIDrawerFromUIThread(UIDrawer* drawer, size_t z_order) = 0;
   virtual void RemoveUIDrawerFromUIThread(UIDrawer* drawer) = 0;
 };
