@@ -56,8 +56,10 @@ void PixelStage::End() {
 
 void PixelStage::Draw(const Primitive& primitive, int tile_x, int tile_y) {
   primitive_ = &primitive;
-  // Quads of other primitives may still wait with theirs.
-  current_weights_ = (current_weights_ + 1) % std::size(weights_);
+  // Quads that wait keep their weights. Moving on only for them, the ring never overtakes one.
+  if (quad_count_ && quads_[quad_count_ - 1].weights == &weights_[current_weights_]) {
+    current_weights_ = (current_weights_ + 1) % std::size(weights_);
+  }
   weights_[current_weights_] = FindWeights(primitive, tile_x, tile_y);
   Rasterize(primitive, tile_x, tile_y, pipeline_->raster_samples, *this);
 }

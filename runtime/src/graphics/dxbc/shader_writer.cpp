@@ -194,7 +194,7 @@ Expression Expression::Emit(Opcode opcode, std::initializer_list<const Expressio
     }
   }
   assembler.CountClass(opcode);
-  writer->last_result_ = {start, writer->code_.size(), result.temp_};
+  writer->last_result_ = {start, writer->code_.size(), result.temp_, result.size_};
   return result;
 }
 
@@ -216,7 +216,7 @@ Expression Expression::EmitScalar(Opcode opcode,
   } else {
     writer->assembler_.OpDP4(dest, a.source(), b.source());
   }
-  writer->last_result_ = {start, writer->code_.size(), result.temp_};
+  writer->last_result_ = {start, writer->code_.size(), result.temp_, result.size_};
   return result;
 }
 
@@ -241,7 +241,7 @@ Expression Expression::EmitSaturated(Expression&& value) {
   return EmitSaturated(static_cast<const Expression&>(value));
 }
 
-Expression Expression::EmitFolded(Opcode opcode, const Expression& value) {
+Expression Expression::EmitReduced(Opcode opcode, const Expression& value) {
   if (value.size_ == 1) return value;
   const Expression first = value.Select("x"), second = value.Select("y");
   Expression folded = Emit(opcode, {&first, &second});
@@ -324,10 +324,20 @@ Expression Expression::Absolute() const {
   return Expression(writer_, source_.Abs(), size_, temp_);
 }
 
+Expression Expression::Folded(Expression value) {
+  if (value.writer_) return value;
+  Src& source = value.source_;
+  for (uint32_t& bits : source.immediate) {
+    if (source.abs) bits &= 0x7FFFFFFF;
+    if (source.negate) bits ^= 0x80000000;
+  }
+  source.abs = source.negate = false;
+  return value;
+}
+
 Expression Expression::AsBits() const {
   if (writer_) writer_->last_result_.temp = -1;
   if (!source_.abs && !source_.negate) return *this;
-  Require(writer_, "An immediate value has no sign to change.");
   return Copied();
 }
 
@@ -359,10 +369,8 @@ void Expression::AssignTemporary(const Expression& value) const {
   const bool has_register =
       source_.type == OperandType::kTemp || source_.type == OperandType::kOutput;
   // Operands were read for these very components, or for a single one, which fits everywhere.
-  const bool fits = size_ == value.size_ &&
-                    (size_ == 1 || (ReadComponents(source_, size_) == LowComponents(size_) &&
-                                    source_.swizzle == ComponentsFrom(0, size_) &&
-                                    value.source_.swizzle == ComponentsFrom(0, size_)));
+  const bool fits =
+      size_ == value.size_ && (size_ == 1 || source_.swizzle == ComponentsFrom(0, size_));
   if (!writer_->IsLastResult(value) || !has_register || !fits) {
     Assign(value);
     return;
@@ -389,18 +397,19 @@ Expression ShaderWriter::NewTemp(uint32_t size) {
   return Expression(this, Src::R(static_cast<uint32_t>(temp), ComponentsFrom(0, size)), size, temp);
 }
 
-bool ShaderWriter::IsLastResult(const Expression& value) const {
-  return value.temp_ >= 0 && last_result_.temp == value.temp_ && last_result_.end == code_.size() &&
+bool ShaderWriter::IsUnshared(const Expression& value) const {
+  return value.source_.type == OperandType::kTemp &&
          temp_uses_[static_cast<size_t>(value.temp_)] == 1 && !value.source_.abs &&
-         !value.source_.negate;
+         !value.source_.negate && value.source_.swizzle == ComponentsFrom(0, value.size_);
+}
+
+bool ShaderWriter::IsLastResult(const Expression& value) const {
+  return IsUnshared(value) && last_result_.temp == value.temp_ &&
+         last_result_.size == value.size_ && last_result_.end == code_.size();
 }
 
 Expression ShaderWriter::NewVariable(const Expression& value) {
-  const bool is_unshared = value.temp_ >= 0 && value.source_.type == OperandType::kTemp &&
-                           temp_uses_[static_cast<size_t>(value.temp_)] == 1 &&
-                           !value.source_.abs && !value.source_.negate &&
-                           value.source_.swizzle == ComponentsFrom(0, value.size_);
-  if (is_unshared) return value;
+  if (IsUnshared(value)) return value;
   const Expression variable = NewTemp(value.size_);
   variable.Assign(value);
   return variable;
@@ -583,7 +592,7 @@ Expression ShaderWriter::ArrayElement(const Src& first, uint32_t size, const Exp
   Src element = first;
   Index& last = element.index[element.index_dimension - 1];
   if (!index.writer_) {
-    last.immediate += index.source_.immediate[0];
+    last.immediate += index.source_.immediate[Swizzle(index.source_.swizzle)[0]];
     return Expression(this, element, size);
   }
   if (element.type == OperandType::kConstantBuffer) {
@@ -659,7 +668,7 @@ Expression ShaderWriter::LoadUav(uint32_t id, const Expression& element) {
 void ShaderWriter::StoreUav(uint32_t id, const Expression& element, const Expression& value) {
   const View& view = uavs_[id];
   Require(value.size_ == view.components, "A value of another size than the buffer's elements.");
-  const Expression bits = value.writer_ ? value.AsBits() : value;
+  const Expression bits = value.AsBits();
   assembler_.OpStoreUAVTyped(Dest::U(id, view.register_index), element.source(),
                              CoordinateCount(view.dimension),
                              bits.source()(ComponentsFrom(0, value.size_)));

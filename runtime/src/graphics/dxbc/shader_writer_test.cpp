@@ -47,6 +47,21 @@ TEST(ShaderWriter, Expressions) {
       {__LINE__, [](Parts p) { p.out("yzw") = 0.5f; }, {"mov o0.yzw, l(0.5)"}},
       {__LINE__, [](Parts p) { p.out = Saturated(p.f * 2.0f); }, {"mul_sat o0, v0, l(2.0)"}},
       {__LINE__, [](Parts p) { p.out = Saturated(p.f); }, {"mov_sat r0, v0", "mov o0, r0"}},
+      // Nor when only a part of the result is wanted, or the result is an index.
+      {__LINE__,
+       [](Parts p) { p.out.x() = [&] { return (p.f * 10.0f).z(); }(); },
+       {"mul r0, v0, l(10.0)", "mov o0.x, r0.z"}},
+      {__LINE__,
+       [](Parts p) {
+         const float kTable[] = {1.0f, 2.0f};
+         const Array<float> table = p.shader.Table<float>(kTable);
+         p.out.x() = [&] { return table[p.u.x() + 1u]; }();
+         p.out.y() = table[UInt(0u, 1u).y()];
+       },
+       {"iadd r0.x, v1.x, l(1)", "mov o0.x, icb[r0.x].x", "mov o0.y, icb[1].x"}},
+      {__LINE__,
+       [](Parts p) { p.out("xyz") = Join(p.f.x(), -Float(5.0f), Abs(Float(-7.0f))); },
+       {"mov r0.x, v0.x", "mov r0.yz, l(-5.0, 7.0)", "mov o0.xyz, r0.xyz"}},
       // Each type has its own instructions.
       {__LINE__,
        [](Parts p) {

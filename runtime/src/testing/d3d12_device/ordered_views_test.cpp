@@ -105,6 +105,58 @@ TEST_P(OrderedViewsTest, SamplesSeePrimitivesInOrder) {
   }
 }
 
+// Most of them cover no pixel at all, while the quads of those before still wait to be shaded.
+TEST_P(OrderedViewsTest, TrianglesOfAboutAPixelKeepTheirOwnValues) {
+  TestDevice device(GetParam());
+  std::mt19937 random(7);
+  std::vector<TestVertex> vertices;
+  std::vector<uint32_t> last_colors(kSize * kSize);
+  std::vector<uint32_t> mixed(kSize * kSize * 4);
+  for (uint32_t i = 0; i < 200'000; ++i) {
+    const int64_t x = Random(random, kSize - 2), y = Random(random, kSize - 2);
+    Point corners[3];
+    for (Point& corner : corners) {
+      corner = {x * 256 + Random(random, 512), y * 256 + Random(random, 512)};
+    }
+    const uint32_t color = i << 8 | (1 + i % 251);
+    // Red also grows to the right by one for each pixel, which only the right weights get right.
+    for (const Point& corner : corners) {
+      TestVertex vertex{static_cast<float>(corner.x) / 256, static_cast<float>(corner.y) / 256};
+      for (int j = 0; j < 4; ++j) vertex.value[j] = static_cast<float>(color >> (8 * j) & 0xFF);
+      vertex.value[0] += static_cast<float>(corner.x - x * 256) / 256 - 0.25f;
+      vertices.push_back(vertex);
+    }
+    for (uint32_t j = 0; j < 4; ++j) {
+      if (!Covers(corners, CenterOf(x + j % 2, y + j / 2))) continue;
+      const int64_t pixel = (y + j / 2) * kSize + x + j % 2;
+      last_colors[pixel] = color + j % 2;
+      mixed[pixel * 4] = mixed[pixel * 4] * 31 + (color & 0xFF) + j % 2;
+    }
+  }
+  const auto count = static_cast<uint32_t>(vertices.size());
+  const Shader vertex_shader = VertexShader();
+  device.SetConstants(Floats({kSize, kSize}));
+  Canvas canvas(device, kSize, kSize);
+
+  const Resource words = device.CreateBuffer(std::vector<uint32_t>(mixed.size()));
+  device.SetWritableWords(0, words.Get());
+  const Resource numbers = CreateVertices(device, vertices);
+  canvas.Draw({.vertex = vertex_shader,
+               .pixel = MixingShader(),
+               .vertex_count = count,
+               .change = [](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+                 description.NumRenderTargets = 0;
+               }});
+  EXPECT_EQ(std::memcmp(device.Download(words.Get()).data(), mixed.data(), mixed.size() * 4), 0);
+
+  for (TestVertex& vertex : vertices) {
+    for (float& channel : vertex.value) channel /= 255;
+  }
+  const Resource colors = CreateVertices(device, vertices);
+  canvas.Draw({.vertex = vertex_shader, .pixel = ColorShader(), .vertex_count = count});
+  EXPECT_TRUE(canvas.Pixels() == last_colors);
+}
+
 INSTANTIATE_TEST_SUITE_P(Workers, OrderedViewsTest, testing::Values(1, 0));
 
 }  // namespace

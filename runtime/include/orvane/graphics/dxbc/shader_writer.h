@@ -80,7 +80,7 @@ class Expression {
   static Expression EmitSaturated(const Expression& value);
   // Nobody else has the value: the instruction that computed it may saturate it.
   static Expression EmitSaturated(Expression&& value);
-  static Expression EmitFolded(Opcode opcode, const Expression& value);
+  static Expression EmitReduced(Opcode opcode, const Expression& value);
   static Expression EmitJoined(std::initializer_list<const Expression*> parts);
   // Quotient and remainder; one that is not wanted is worth nothing.
   static std::pair<Expression, Expression> EmitDivision(const Expression& a, const Expression& b,
@@ -89,6 +89,8 @@ class Expression {
   Expression Select(const Components& components) const;
   Expression Negated() const;
   Expression Absolute() const;
+  // An immediate float with its modifiers worked in; any other value as it is.
+  static Expression Folded(Expression value);
   // Without modifiers, for instructions that take bits.
   Expression AsBits() const;
   Expression Copied() const;
@@ -134,7 +136,7 @@ class Value : public Expression {
     const Expression negated = b.Negated();
     return Value(Emit(Pick(Opcode::kAdd, Opcode::kIAdd, Opcode::kIAdd), {&a, &negated}));
   }
-  friend Value operator-(const Value& a) requires kIsFloat { return Value(a.Negated()); }
+  friend Value operator-(const Value& a) requires kIsFloat { return Value(Folded(a.Negated())); }
   friend Value operator*(const Value& a, const Value& b) requires(!kIsBool) {
     if constexpr (kIsFloat) {
       return Value(Emit(Opcode::kMul, {&a, &b}));
@@ -220,7 +222,7 @@ class Value : public Expression {
   }
   friend Value Copy(const Value& a) { return Value(a.Copied()); }
 
-  friend Value Abs(const Value& a) requires kIsFloat { return Value(a.Absolute()); }
+  friend Value Abs(const Value& a) requires kIsFloat { return Value(Folded(a.Absolute())); }
   friend Value Saturated(const Value& a) requires kIsFloat { return Value(EmitSaturated(a)); }
   friend Value Saturated(Value&& a) requires kIsFloat { return Value(EmitSaturated(std::move(a))); }
   friend Value Floor(const Value& a) requires kIsFloat {
@@ -267,8 +269,8 @@ class Value : public Expression {
   friend Int AsInt(const Value& a) { return Int(a.AsBits()); }
   friend UInt AsUInt(const Value& a) { return UInt(a.AsBits()); }
 
-  friend Value Any(const Value& a) requires kIsBool { return Value(EmitFolded(Opcode::kOr, a)); }
-  friend Value All(const Value& a) requires kIsBool { return Value(EmitFolded(Opcode::kAnd, a)); }
+  friend Value Any(const Value& a) requires kIsBool { return Value(EmitReduced(Opcode::kOr, a)); }
+  friend Value All(const Value& a) requires kIsBool { return Value(EmitReduced(Opcode::kAnd, a)); }
 
  private:
   static constexpr uint32_t Bits(T value) {
@@ -580,6 +582,7 @@ class ShaderWriter {
     size_t instruction = 0;
     size_t end = 0;
     int32_t temp = -1;
+    uint32_t size = 0;
   };
 
   template <typename T>
@@ -610,7 +613,9 @@ class ShaderWriter {
 
   // A new temporary register as a value of so many components.
   Expression NewTemp(uint32_t size);
-  // The last instruction computed the value, and nothing else refers to it.
+  // The value is the low components of a register that nothing else refers to.
+  bool IsUnshared(const Expression& value) const;
+  // The last instruction computed just this value, and nothing else refers to it.
   bool IsLastResult(const Expression& value) const;
   void Keep(int32_t temp) { ++temp_uses_[static_cast<size_t>(temp)]; }
   void Release(int32_t temp) { --temp_uses_[static_cast<size_t>(temp)]; }
