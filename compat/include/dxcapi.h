@@ -30,3 +30,6 @@ struct IDxcCompiler : IUnknown {
   virtual HRESULT Disassemble(IDxcBlob* source, IDxcBlobEncoding** text) = 0;
 };
 COMPAT_INTERFACE_ID(IDxcCompiler);
+
+// DxcCreateInstance, by which the library makes all its objects.
+using DxcCreateInstanceProc = HRESULT (*)(const GUID& class_id, REFIID id, void** object);

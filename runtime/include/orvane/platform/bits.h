@@ -27,6 +27,12 @@ constexpr bool bit_scan_forward(T value, uint32_t* index) {
   return true;
 }
 
+// The next multiple of `unit`, which need not be a power of two.
+template <std::unsigned_integral T>
+constexpr T AlignUp(T value, std::type_identity_t<T> unit) {
+  return (value + unit - 1) / unit * unit;
+}
+
 // 24 bits, signed, 8 of them behind the point; rounds to nearest, ties to even, and saturates.
 constexpr int32_t FloatToFixed15_8(float value) {
   constexpr float kSmallest = 0x1p-9f;
