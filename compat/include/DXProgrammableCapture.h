@@ -1,4 +1,5 @@
-// What graphics debuggers offer to the programs under them. Nothing here does.
+// What graphics debuggers offer to the programs under them. Here only tests do, with
+// compat::DeviceFaults.
 #pragma once
 
 #include "unknwn.h"

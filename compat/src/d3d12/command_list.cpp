@@ -20,10 +20,44 @@ std::array<float, 4> FourFloats(const FLOAT values[4]) {
 
 }  // namespace
 
-void CommandList::Run(Processor& processor) const {
-  processor.BeginList(initial_state_);
-  commands_.Run(processor);
-  processor.EndList();
+CommandAllocator::~CommandAllocator() {
+  if (HasQueuedWork()) Report("allocator \"%s\" is released with work queued", name().c_str());
+}
+
+HRESULT CommandAllocator::Reset() {
+  if (!HasQueuedWork()) return S_OK;
+  return Refuse(E_FAIL, "allocator \"%s\" is reset with work queued", name().c_str());
+}
+
+bool CommandAllocator::HasQueuedWork() const {
+  return std::ranges::any_of(commands_,
+                             [](const auto& commands) { return commands->queued_count > 0; });
+}
+
+std::shared_ptr<CommandAllocator::Commands> CommandAllocator::Allocate() {
+  for (const std::shared_ptr<Commands>& commands : commands_) {
+    if (commands->queued_count > 0 || commands.use_count() > 1) continue;
+    commands->stream.Clear();
+    return commands;
+  }
+  return commands_.emplace_back(std::make_shared<Commands>());
+}
+
+CommandList::CommandList(CommandAllocator& allocator, PipelineState* initial_state)
+    : commands_(allocator.Allocate()) {
+  commands_->initial_state = initial_state;
+}
+
+Engine::Work CommandList::MakeWork() const {
+  // They count as queued for as long as the work exists, whether it is done or dropped.
+  ++commands_->queued_count;
+  const std::shared_ptr<CommandAllocator::Commands> queued(
+      commands_.get(), [kept = commands_](auto*) { --kept->queued_count; });
+  return [queued](Processor& processor) {
+    processor.BeginList(queued->initial_state);
+    queued->stream.Run(processor);
+    processor.EndList();
+  };
 }
 
 template <typename Command>
@@ -31,7 +65,7 @@ void CommandList::Record(const Command& command) {
   if (is_closed_) {
     Report("a command for a closed list");
   } else {
-    commands_.Add(command);
+    commands_->stream.Add(command);
   }
 }
 
@@ -45,8 +79,9 @@ HRESULT CommandList::Reset(ID3D12CommandAllocator* allocator, ID3D12PipelineStat
   if (!is_closed_ || !allocator) {
     return Refuse(E_FAIL, "Reset: %s", allocator ? "the list is not closed" : "no allocator");
   }
-  commands_.Clear();
-  initial_state_ = static_cast<PipelineState*>(initial_state);
+  commands_.reset();
+  commands_ = static_cast<CommandAllocator*>(allocator)->Allocate();
+  commands_->initial_state = static_cast<PipelineState*>(initial_state);
   is_closed_ = false;
   return S_OK;
 }
@@ -74,6 +109,7 @@ void CommandList::CopyBufferRegion(ID3D12Resource* destination, UINT64 destinati
   if (IsMissing("CopyBufferRegion", destination) || IsMissing("CopyBufferRegion", source)) return;
   Record([=](Processor& processor) {
     processor.Finish();
+    processor.CheckCopy(destination, source);
     CopyBuffer(*Resource::From(destination), destination_offset, *Resource::From(source),
                source_offset, size);
   });
@@ -91,6 +127,7 @@ void CommandList::CopyTextureRegion(const D3D12_TEXTURE_COPY_LOCATION* destinati
   } copy = {*destination, *source, box != nullptr, box ? *box : D3D12_BOX()};
   Record([=](Processor& processor) {
     processor.Finish();
+    processor.CheckCopy(copy.destination.pResource, copy.source.pResource);
     CopyTexture(copy.destination, x, y, z, copy.source, copy.has_box ? &copy.box : nullptr);
   });
 }
@@ -99,6 +136,7 @@ void CommandList::CopyResource(ID3D12Resource* destination, ID3D12Resource* sour
   if (IsMissing("CopyResource", destination) || IsMissing("CopyResource", source)) return;
   Record([=](Processor& processor) {
     processor.Finish();
+    processor.CheckCopy(destination, source);
     CopyAll(*Resource::From(destination), *Resource::From(source));
   });
 }
@@ -136,7 +174,7 @@ void CommandList::SetPipelineState(ID3D12PipelineState* state) {
 }
 
 void CommandList::ResourceBarrier(UINT count, const D3D12_RESOURCE_BARRIER* barriers) {
-  const std::span<const D3D12_RESOURCE_BARRIER> kept = commands_.Keep(barriers, count);
+  const std::span<const D3D12_RESOURCE_BARRIER> kept = commands_->stream.Keep(barriers, count);
   Record([=](Processor& processor) { processor.PassBarriers(kept); });
 }
 
@@ -176,7 +214,7 @@ void CommandList::SetGraphicsRootDescriptorTable(UINT parameter, D3D12_GPU_DESCR
 void CommandList::RecordConstants(Bind bind, UINT parameter, UINT count, const void* values,
                                   UINT first) {
   const std::span<const uint32_t> kept =
-      commands_.Keep(static_cast<const uint32_t*>(values), count);
+      commands_->stream.Keep(static_cast<const uint32_t*>(values), count);
   Record([=](Processor& processor) { processor.SetConstants(bind, parameter, first, kept); });
 }
 void CommandList::SetComputeRoot32BitConstants(UINT parameter, UINT count, const void* values,
@@ -253,9 +291,10 @@ void CommandList::ClearDepthStencilView(D3D12_CPU_DESCRIPTOR_HANDLE view, D3D12_
                                         FLOAT depth, UINT8 stencil, UINT count,
                                         const D3D12_RECT* rects) {
   const TargetView target = ReadTarget(view);
-  const std::span<const D3D12_RECT> kept = commands_.Keep(rects, count);
+  const std::span<const D3D12_RECT> kept = commands_->stream.Keep(rects, count);
   Record([=](Processor& processor) {
     processor.Finish();
+    processor.Check(target.texture, kDepthTarget);
     ClearDepthStencil(target, flags, depth, stencil, kept);
   });
 }
@@ -264,26 +303,28 @@ void CommandList::ClearRenderTargetView(D3D12_CPU_DESCRIPTOR_HANDLE view, const 
                                         UINT count, const D3D12_RECT* rects) {
   const TargetView target = ReadTarget(view);
   const std::array<float, 4> values = FourFloats(color);
-  const std::span<const D3D12_RECT> kept = commands_.Keep(rects, count);
+  const std::span<const D3D12_RECT> kept = commands_->stream.Keep(rects, count);
   Record([=](Processor& processor) {
     processor.Finish();
+    processor.Check(target.texture, kColorTarget);
     ClearColor(target, values.data(), kept);
   });
 }
 
 void CommandList::ClearUnorderedAccessViewUint(D3D12_GPU_DESCRIPTOR_HANDLE,
-                                               D3D12_CPU_DESCRIPTOR_HANDLE view, ID3D12Resource*,
-                                               const UINT values[4], UINT count,
-                                               const D3D12_RECT* rects) {
+                                               D3D12_CPU_DESCRIPTOR_HANDLE view,
+                                               ID3D12Resource* resource, const UINT values[4],
+                                               UINT count, const D3D12_RECT* rects) {
   if (!view.ptr) {
     Report("ClearUnorderedAccessViewUint: no descriptor");
     return;
   }
   const Descriptor descriptor = *reinterpret_cast<const Descriptor*>(view.ptr);
   const std::array<uint32_t, 4> words = {values[0], values[1], values[2], values[3]};
-  const std::span<const D3D12_RECT> kept = commands_.Keep(rects, count);
+  const std::span<const D3D12_RECT> kept = commands_->stream.Keep(rects, count);
   Record([=](Processor& processor) {
     processor.Finish();
+    processor.Check(Resource::From(resource), kUnorderedAccess);
     ClearView(descriptor, words.data(), kept);
   });
 }
@@ -305,6 +346,7 @@ void CommandList::ResolveQueryData(ID3D12QueryHeap* heap, D3D12_QUERY_TYPE type,
   Record([=](Processor& processor) {
     processor.Finish();
     const Resource& buffer = *Resource::From(destination);
+    processor.Check(&buffer, kCopyDestination);
     const size_t available = queries->counters().size();
     const uint64_t size = uint64_t{count} * sizeof(uint64_t);
     if (first > available || count > available - first || !buffer.is_buffer() ||

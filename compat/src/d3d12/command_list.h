@@ -4,22 +4,41 @@
 #include "command_stream.h"
 #include "d3d12/pipeline/pipeline.h"
 #include "device_object.h"
-#include "processor.h"
+#include "engine.h"
 
 namespace compat::d3d12 {
 
-// Commands take their memory from the list itself, so there is nothing to allocate.
+// Holds the commands of the lists that were recorded with it, from their execution until the engine
+// has carried them out.
 class CommandAllocator final : public DeviceObject<ID3D12CommandAllocator, ID3D12Pageable> {
  public:
-  HRESULT Reset() override { return S_OK; }
+  struct Commands {
+    PipelineState* initial_state = nullptr;
+    CommandStream<Processor> stream;
+    std::atomic<int> queued_count = 0;
+  };
+
+  HRESULT Reset() override;
+
+  // Empty ones, used before where possible.
+  std::shared_ptr<Commands> Allocate();
+
+ private:
+  ~CommandAllocator() override;
+
+  bool HasQueuedWork() const;
+
+  // Shared, so that an early release is a report and no crash.
+  std::vector<std::shared_ptr<Commands>> commands_;
 };
 
 class CommandList final : public DeviceObject<ID3D12GraphicsCommandList, ID3D12CommandList> {
  public:
-  explicit CommandList(PipelineState* initial_state) : initial_state_(initial_state) {}
+  CommandList(CommandAllocator& allocator, PipelineState* initial_state);
 
   bool is_closed() const { return is_closed_; }
-  void Run(Processor& processor) const;
+  // What has been recorded, whatever becomes of the list.
+  Engine::Work MakeWork() const;
 
   HRESULT Close() override;
   HRESULT Reset(ID3D12CommandAllocator* allocator, ID3D12PipelineState* initial_state) override;
@@ -94,9 +113,8 @@ class CommandList final : public DeviceObject<ID3D12GraphicsCommandList, ID3D12C
   void RecordConstants(Bind bind, UINT parameter, UINT count, const void* values, UINT first);
   void RecordAddress(Bind bind, UINT parameter, D3D12_GPU_VIRTUAL_ADDRESS address);
 
-  PipelineState* initial_state_;
   bool is_closed_ = false;
-  CommandStream<Processor> commands_;
+  std::shared_ptr<CommandAllocator::Commands> commands_;
 };
 
 }  // namespace compat::d3d12

@@ -14,11 +14,10 @@ void CommandQueue::UpdateTileMappings(ID3D12Resource*, UINT, const D3D12_TILED_R
 }
 
 void CommandQueue::ExecuteCommandLists(UINT count, ID3D12CommandList* const* lists) {
-  std::lock_guard guard(engine_->lock);
   for (UINT i = 0; i < count; ++i) {
     const auto* list = static_cast<const CommandList*>(lists[i]);
     if (list && list->is_closed()) {
-      list->Run(engine_->processor);
+      engine_->Submit(list->MakeWork());
     } else {
       Report("ExecuteCommandLists: a list that is not closed");
     }
@@ -27,9 +26,7 @@ void CommandQueue::ExecuteCommandLists(UINT count, ID3D12CommandList* const* lis
 
 HRESULT CommandQueue::Signal(ID3D12Fence* fence, UINT64 value) {
   if (!fence) return Refuse(E_INVALIDARG, "Signal: no fence");
-  // Behind lists that another thread is having carried out.
-  std::lock_guard guard(engine_->lock);
-  static_cast<Fence*>(fence)->Signal(value);
+  engine_->Signal(*static_cast<Fence*>(fence), value);
   return S_OK;
 }
 

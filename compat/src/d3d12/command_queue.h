@@ -1,22 +1,12 @@
-// Carries out command lists at once: when ExecuteCommandLists returns, everything is done. So
-// fences and barriers have little to do.
+// Hands lists and signals to the engine of its device.
 #pragma once
 
 #include <memory>
-#include <mutex>
 
 #include "device_object.h"
-#include "processor.h"
+#include "engine.h"
 
 namespace compat::d3d12 {
-
-// What all queues of a device share.
-struct Engine {
-  explicit Engine(int worker_count) : processor(worker_count) {}
-
-  std::mutex lock;  // Held by whoever uses the processor.
-  Processor processor;
-};
 
 class CommandQueue final : public DeviceObject<ID3D12CommandQueue, ID3D12Pageable> {
  public:

@@ -4,7 +4,7 @@
 #include <dxgi.h>
 
 #include <algorithm>
-#include <atomic>
+#include <cstring>
 
 #include "command_list.h"
 #include "d3d12/pipeline/root_signature.h"
@@ -14,13 +14,26 @@
 #include "d3d12/resources/resource.h"
 #include "fence.h"
 #include "kernel/process/modules.h"
+#include "removal_data.h"
 #include "report.h"
 
-namespace compat {
-namespace d3d12 {
+namespace compat::d3d12 {
 namespace {
 
-std::atomic<int> worker_count{0};
+constexpr uint64_t kLargestUnzeroedResource = 32 << 20;
+
+// What the resource needs and the device denies; null when there is nothing.
+const char* FindDenied(const D3D12_RESOURCE_DESC& description, const DeviceFaults& faults) {
+  if (description.Width > uint64_t{1} << faults.address_bits_per_resource) {
+    return "more bytes than a resource has addresses";
+  }
+  const Format* format = FindFormat(description.Format);
+  if (faults.no_unaligned_block_textures && format && format->is_block() &&
+      (description.Width % format->block_width || description.Height % format->block_height)) {
+    return "a texture that does not consist of whole blocks";
+  }
+  return nullptr;
+}
 
 // Writes the answer when the caller has room for exactly that.
 template <typename T>
@@ -39,10 +52,32 @@ const BuiltInModule d3d12_module("d3d12.dll",
 
 }  // namespace
 
-Device::Device() : engine_(std::make_shared<Engine>(worker_count.load())) {}
+Device::Device() : engine_(Engine::Create(CurrentSettings())) {}
+
+HRESULT Device::QueryInterface(REFIID id, void** object) {
+  const DeviceRemoval* removal = engine_->removal();
+  if (removal && id == CompatIdOf(static_cast<ID3D12DeviceRemovedExtendedData**>(nullptr))) {
+    return HandOut(new RemovalData(*removal), id, object);
+  }
+  return ComObject::QueryInterface(id, object);
+}
+
+HRESULT Device::GetDeviceRemovedReason() {
+  const DeviceRemoval* removal = engine_->removal();
+  return removal ? removal->reason : S_OK;
+}
+
+HRESULT Device::BeginCreation(void** object) const {
+  const HRESULT result = engine_->removal()   ? DXGI_ERROR_DEVICE_REMOVED
+                         : IsCreationToFail() ? E_OUTOFMEMORY
+                                              : S_OK;
+  if (FAILED(result) && object) *object = nullptr;
+  return result;
+}
 
 HRESULT Device::CreateCommandQueue(const D3D12_COMMAND_QUEUE_DESC* description, REFIID id,
                                    void** queue) {
+  if (const HRESULT result = BeginCreation(queue); FAILED(result)) return result;
   if (!description || description->Type == D3D12_COMMAND_LIST_TYPE_BUNDLE) {
     return Refuse(E_INVALIDARG, "CreateCommandQueue: no such type of queue");
   }
@@ -50,38 +85,47 @@ HRESULT Device::CreateCommandQueue(const D3D12_COMMAND_QUEUE_DESC* description, 
 }
 
 HRESULT Device::CreateCommandAllocator(D3D12_COMMAND_LIST_TYPE, REFIID id, void** allocator) {
+  if (const HRESULT result = BeginCreation(allocator); FAILED(result)) return result;
   return HandOut(new CommandAllocator, id, allocator);
 }
 
 HRESULT Device::CreateGraphicsPipelineState(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* description,
                                             REFIID id, void** state) {
-  return PipelineState::Create(description, id, state);
+  if (const HRESULT result = BeginCreation(state); FAILED(result)) return result;
+  return PipelineState::Create(description, faults(), id, state);
 }
 
 HRESULT Device::CreateComputePipelineState(const D3D12_COMPUTE_PIPELINE_STATE_DESC* description,
                                            REFIID id, void** state) {
+  if (const HRESULT result = BeginCreation(state); FAILED(result)) return result;
   return PipelineState::Create(description, id, state);
 }
 
 HRESULT Device::CreateCommandList(UINT, D3D12_COMMAND_LIST_TYPE type,
                                   ID3D12CommandAllocator* allocator,
                                   ID3D12PipelineState* initial_state, REFIID id, void** list) {
+  if (const HRESULT result = BeginCreation(list); FAILED(result)) return result;
   if (!allocator || type == D3D12_COMMAND_LIST_TYPE_BUNDLE) {
     return Refuse(E_INVALIDARG, "CreateCommandList: %s",
                   allocator ? "bundles are not supported" : "no allocator");
   }
-  return HandOut(new CommandList(static_cast<PipelineState*>(initial_state)), id, list);
+  return HandOut(new CommandList(*static_cast<CommandAllocator*>(allocator),
+                                 static_cast<PipelineState*>(initial_state)),
+                 id, list);
 }
 
 HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size) {
-  constexpr UINT kAddressBits = 40;
+  const UINT address_bits = faults().address_bits_per_resource;
+  constexpr UINT kProcessAddressBits = 40;
   switch (feature) {
     case D3D12_FEATURE_D3D12_OPTIONS:
       return Answer(
           D3D12_FEATURE_DATA_D3D12_OPTIONS{
-              .ResourceBindingTier = D3D12_RESOURCE_BINDING_TIER_3,
-              .ROVsSupported = TRUE,
-              .MaxGPUVirtualAddressBitsPerResource = kAddressBits,
+              .ResourceBindingTier = faults().binding_tier_1 ? D3D12_RESOURCE_BINDING_TIER_1
+                                                             : D3D12_RESOURCE_BINDING_TIER_3,
+              .PSSpecifiedStencilRefSupported = !faults().no_stencil_reference,
+              .ROVsSupported = !faults().no_rasterizer_ordered_views,
+              .MaxGPUVirtualAddressBitsPerResource = address_bits,
               .ResourceHeapTier = D3D12_RESOURCE_HEAP_TIER_1,
           },
           data, size);
@@ -90,11 +134,13 @@ HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size
     case D3D12_FEATURE_D3D12_OPTIONS7:
       return Answer(D3D12_FEATURE_DATA_D3D12_OPTIONS7{}, data, size);
     case D3D12_FEATURE_D3D12_OPTIONS8:
-      return Answer(D3D12_FEATURE_DATA_D3D12_OPTIONS8{.UnalignedBlockTexturesSupported = TRUE},
+      return Answer(D3D12_FEATURE_DATA_D3D12_OPTIONS8{.UnalignedBlockTexturesSupported =
+                                                          !faults().no_unaligned_block_textures},
                     data, size);
     case D3D12_FEATURE_GPU_VIRTUAL_ADDRESS_SUPPORT:
-      return Answer(D3D12_FEATURE_DATA_GPU_VIRTUAL_ADDRESS_SUPPORT{kAddressBits, kAddressBits},
-                    data, size);
+      return Answer(
+          D3D12_FEATURE_DATA_GPU_VIRTUAL_ADDRESS_SUPPORT{address_bits, kProcessAddressBits}, data,
+          size);
     case D3D12_FEATURE_MULTISAMPLE_QUALITY_LEVELS: {
       if (!data || size != sizeof(D3D12_FEATURE_DATA_MULTISAMPLE_QUALITY_LEVELS)) {
         return E_INVALIDARG;
@@ -112,6 +158,7 @@ HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size
 
 HRESULT Device::CreateDescriptorHeap(const D3D12_DESCRIPTOR_HEAP_DESC* description, REFIID id,
                                      void** heap) {
+  if (const HRESULT result = BeginCreation(heap); FAILED(result)) return result;
   return DescriptorHeap::Create(description, id, heap);
 }
 
@@ -121,7 +168,8 @@ UINT Device::GetDescriptorHandleIncrementSize(D3D12_DESCRIPTOR_HEAP_TYPE) {
 
 HRESULT Device::CreateRootSignature(UINT, const void* blob, SIZE_T size, REFIID id,
                                     void** signature) {
-  return RootSignature::Create(blob, size, id, signature);
+  if (const HRESULT result = BeginCreation(signature); FAILED(result)) return result;
+  return RootSignature::Create(blob, size, faults(), id, signature);
 }
 
 void Device::CreateShaderResourceView(ID3D12Resource* resource,
@@ -189,11 +237,24 @@ D3D12_RESOURCE_ALLOCATION_INFO Device::GetResourceAllocationInfo(
 }
 
 HRESULT Device::CreateCommittedResource(const D3D12_HEAP_PROPERTIES* heap_properties,
-                                        D3D12_HEAP_FLAGS, const D3D12_RESOURCE_DESC* description,
+                                        D3D12_HEAP_FLAGS heap_flags,
+                                        const D3D12_RESOURCE_DESC* description,
                                         D3D12_RESOURCE_STATES initial_state,
                                         const D3D12_CLEAR_VALUE* clear_value, REFIID id,
                                         void** resource) {
-  return Resource::Create(heap_properties, description, initial_state, clear_value, id, resource);
+  if (const HRESULT result = BeginCreation(resource); FAILED(result)) return result;
+  if (const char* denied = description ? FindDenied(*description, faults()) : nullptr) {
+    return Refuse(E_INVALIDARG, "CreateCommittedResource: %s", denied);
+  }
+  const HRESULT result =
+      Resource::Create(heap_properties, description, initial_state, clear_value, id, resource);
+  if (result == S_OK && engine_->is_strict() && (heap_flags & D3D12_HEAP_FLAG_CREATE_NOT_ZEROED)) {
+    const Resource& created = *Resource::From(static_cast<ID3D12Resource*>(*resource));
+    if (created.size() <= kLargestUnzeroedResource) {
+      std::memset(created.data(), kUnzeroedByte, created.size());
+    }
+  }
+  return result;
 }
 
 HRESULT Device::CreateHeap(const D3D12_HEAP_DESC*, REFIID, void**) {
@@ -206,7 +267,8 @@ HRESULT Device::CreateReservedResource(const D3D12_RESOURCE_DESC*, D3D12_RESOURC
 }
 
 HRESULT Device::CreateFence(UINT64 initial_value, D3D12_FENCE_FLAGS, REFIID id, void** fence) {
-  return HandOut(new Fence(initial_value), id, fence);
+  if (const HRESULT result = BeginCreation(fence); FAILED(result)) return result;
+  return HandOut(new Fence(engine_, initial_value), id, fence);
 }
 
 void Device::GetCopyableFootprints(const D3D12_RESOURCE_DESC* description, UINT first_subresource,
@@ -218,16 +280,11 @@ void Device::GetCopyableFootprints(const D3D12_RESOURCE_DESC* description, UINT 
 }
 
 HRESULT Device::CreateQueryHeap(const D3D12_QUERY_HEAP_DESC* description, REFIID id, void** heap) {
+  if (const HRESULT result = BeginCreation(heap); FAILED(result)) return result;
   return QueryHeap::Create(description, id, heap);
 }
 
-}  // namespace d3d12
-
-void SetDeviceWorkerCount(int count) {
-  d3d12::worker_count = count;
-}
-
-}  // namespace compat
+}  // namespace compat::d3d12
 
 HRESULT D3D12CreateDevice(IUnknown*, D3D_FEATURE_LEVEL minimum_level, REFIID id, void** device) {
   using namespace compat;

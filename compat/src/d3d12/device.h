@@ -12,6 +12,7 @@ class Device final : public ComObject<ID3D12Device, ID3D12Object> {
  public:
   Device();
 
+  HRESULT QueryInterface(REFIID id, void** object) override;
   HRESULT SetName(LPCWSTR) override { return S_OK; }
   HRESULT CreateCommandQueue(const D3D12_COMMAND_QUEUE_DESC* description, REFIID id,
                              void** queue) override;
@@ -62,7 +63,7 @@ class Device final : public ComObject<ID3D12Device, ID3D12Object> {
                                  void** resource) override;
   HRESULT CreateFence(UINT64 initial_value, D3D12_FENCE_FLAGS flags, REFIID id,
                       void** fence) override;
-  HRESULT GetDeviceRemovedReason() override { return S_OK; }
+  HRESULT GetDeviceRemovedReason() override;
   void GetCopyableFootprints(const D3D12_RESOURCE_DESC* description, UINT first_subresource,
                              UINT subresource_count, UINT64 base_offset,
                              D3D12_PLACED_SUBRESOURCE_FOOTPRINT* layouts, UINT* row_counts,
@@ -71,6 +72,10 @@ class Device final : public ComObject<ID3D12Device, ID3D12Object> {
                           void** heap) override;
 
  private:
+  // Every creation begins with this. A failure has emptied `object`.
+  HRESULT BeginCreation(void** object) const;
+  const DeviceFaults& faults() const { return engine_->faults(); }
+
   const std::shared_ptr<Engine> engine_;
 };
 

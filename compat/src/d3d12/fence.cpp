@@ -1,12 +1,26 @@
 #include "fence.h"
 
+#include <algorithm>
+
+#include "engine.h"
 #include "report.h"
 
 namespace compat::d3d12 {
 
 UINT64 Fence::GetCompletedValue() {
+  const std::shared_ptr<Engine> engine = engine_.lock();
+  return engine && engine->removal() ? UINT64_MAX : value();
+}
+
+UINT64 Fence::value() const {
   std::lock_guard guard(lock_);
   return value_;
+}
+
+bool Fence::IsAwaited(UINT64 value) const {
+  std::lock_guard guard(lock_);
+  return std::ranges::any_of(waiting_,
+                             [&](const Waiting& waiting) { return waiting.value <= value; });
 }
 
 HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE handle) {
@@ -24,14 +38,16 @@ HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE handle) {
 }
 
 void Fence::SetWhenReached(UINT64 value, std::shared_ptr<Event> event) {
-  {
-    std::lock_guard guard(lock_);
-    if (value_ < value) {
-      waiting_.push_back({value, std::move(event)});
-      return;
-    }
+  const std::shared_ptr<Engine> engine = engine_.lock();
+  std::unique_lock guard(lock_);
+  const bool is_reached = value_ >= value || (engine && engine->removal());
+  if (!is_reached) waiting_.push_back({value, event});
+  guard.unlock();
+  if (is_reached) {
+    event->Set();
+  } else if (engine) {
+    engine->RunThroughSignal(*this, value);
   }
-  event->Set();
 }
 
 void Fence::Signal(UINT64 value) {

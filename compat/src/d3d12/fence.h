@@ -10,14 +10,19 @@
 
 namespace compat::d3d12 {
 
+class Engine;
+
 class Fence final : public DeviceObject<ID3D12Fence, ID3D12Pageable> {
  public:
-  explicit Fence(UINT64 value) : value_(value) {}
+  Fence(std::weak_ptr<Engine> engine, UINT64 value) : engine_(std::move(engine)), value_(value) {}
 
   UINT64 GetCompletedValue() override;
   HRESULT SetEventOnCompletion(UINT64 value, HANDLE event) override;
 
+  UINT64 value() const;
   void Signal(UINT64 value);
+  // Whether that signal would end a wait.
+  bool IsAwaited(UINT64 value) const;
 
  private:
   struct Waiting {
@@ -27,7 +32,8 @@ class Fence final : public DeviceObject<ID3D12Fence, ID3D12Pageable> {
 
   void SetWhenReached(UINT64 value, std::shared_ptr<Event> event);
 
-  std::mutex lock_;
+  const std::weak_ptr<Engine> engine_;  // Its queued signals hold the fence.
+  mutable std::mutex lock_;
   UINT64 value_;
   std::vector<Waiting> waiting_;
 };

@@ -28,7 +28,8 @@ Area AreaOf(const TargetView& target) {
 
 }  // namespace
 
-Processor::Processor(int worker_count) : workers_(worker_count), renderer_(workers_) {
+Processor::Processor(int worker_count, bool is_strict)
+    : is_strict_(is_strict), workers_(worker_count), renderer_(workers_) {
   for (int i = 0; i < workers_.count(); ++i) {
     compute_stages_.push_back(std::make_unique<ComputeStage>());
   }
@@ -46,6 +47,7 @@ void Processor::BeginList(PipelineState* pipeline) {
 }
 
 void Processor::EndList() {
+  if (is_strict_ && counter_) Report("a query is open at the end of its list");
   Finish();
 }
 
@@ -58,6 +60,7 @@ void Processor::SetSignature(Bind bind, const RootSignature* signature) {
   if (arguments.signature == signature) return;
   arguments = {};
   arguments.signature = signature;
+  arguments.checks_states = is_strict_;
 }
 
 const RootParameter* Processor::FindParameter(Bind bind, uint32_t parameter) const {
@@ -142,6 +145,40 @@ bool Processor::IsReady(const char* action, const RootSignature* signature) cons
   return false;
 }
 
+void Processor::CheckTables(const ShaderStage& stage, const RootArguments& arguments) const {
+  for (const RegisterSource& source : stage.sources) {
+    if (source.kind != RegisterSource::Kind::kTable) continue;
+    const auto handle = reinterpret_cast<uint64_t>(arguments.arguments[source.parameter].data);
+    const auto holds = [&](const DescriptorHeap* heap) { return !heap->From(handle).empty(); };
+    if (std::ranges::none_of(heaps_, holds)) {
+      Report("the table of root parameter %u is outside of the heaps that are set",
+             source.parameter);
+    }
+  }
+}
+
+void Processor::CheckDraw(const GraphicsPipeline& pipeline, bool is_indexed) const {
+  const RootArguments& arguments = graphics_arguments_.value();
+  for (const ShaderStage* stage : {&pipeline.vertex, &pipeline.geometry, &pipeline.pixel}) {
+    CheckTables(*stage, arguments);
+  }
+  if (pipeline.tessellation) CheckTables(pipeline.tessellation->domain, arguments);
+
+  const InputState& input = input_.value();
+  if (is_indexed) CheckBufferUse(input.indices.data(), kIndices);
+  for (const VertexElement& element : pipeline.vertex_elements) {
+    CheckBufferUse(input.vertex_buffers[element.slot].data.data(), kVertices);
+  }
+
+  const OutputState& output = output_.value();
+  for (uint32_t i = 0; i < std::min(pipeline.target_count, output.target_count); ++i) {
+    CheckUse(output.targets[i].texture, kColorTarget);
+  }
+  if (pipeline.depth_stencil.DepthEnable || pipeline.depth_stencil.StencilEnable) {
+    CheckUse(output.depth_stencil.texture, kDepthTarget);
+  }
+}
+
 void Processor::Draw(const DrawRange& range) {
   if (!IsReady("a draw", graphics_arguments_.value().signature)) return;
   const GraphicsPipeline* pipeline = pipeline_->graphics();
@@ -149,6 +186,7 @@ void Processor::Draw(const DrawRange& range) {
     Report("a draw with a compute pipeline");
     return;
   }
+  if (is_strict_) CheckDraw(*pipeline, range.is_indexed);
   const OutputState& output = output_.value();
   DrawCall draw;
   draw.area = kEverything.Intersection(output.scissor).Intersection(AreaOf(output.viewport));
@@ -187,6 +225,15 @@ void Processor::Finish() {
 }
 
 void Processor::PassBarriers(std::span<const D3D12_RESOURCE_BARRIER> barriers) {
+  if (is_strict_) {
+    // Shaders judge their views as they run, by the states of their own time.
+    Finish();
+    for (const D3D12_RESOURCE_BARRIER& barrier : barriers) {
+      if (barrier.Type == D3D12_RESOURCE_BARRIER_TYPE_TRANSITION)
+        PassTransition(barrier.Transition);
+    }
+    return;
+  }
   // Copies and the like wait for draws anyway. What is left are draws that write what others use.
   constexpr auto kWrites = D3D12_RESOURCE_STATE_RENDER_TARGET |
                            D3D12_RESOURCE_STATE_UNORDERED_ACCESS | D3D12_RESOURCE_STATE_DEPTH_WRITE;
@@ -211,6 +258,7 @@ void Processor::Dispatch(uint32_t x, uint32_t y, uint32_t z) {
     Report("a dispatch of %u x %u x %u groups", x, y, z);
     return;
   }
+  if (is_strict_) CheckTables(*stage, compute_arguments_);
   Finish();
   const uint64_t group_count = uint64_t{x} * y * z;
   // Binding the shader costs as much as some groups.

@@ -11,13 +11,14 @@
 #include "d3d12/pipeline/pipeline.h"
 #include "d3d12/resources/query_heap.h"
 #include "d3d12/resources/resource.h"
+#include "d3d12/resources/states.h"
 #include "workers.h"
 
 namespace compat::d3d12 {
 
 class Processor {
  public:
-  explicit Processor(int worker_count);
+  Processor(int worker_count, bool is_strict);
 
   // Command lists begin without any state.
   void BeginList(PipelineState* pipeline);
@@ -62,6 +63,15 @@ class Processor {
   void BeginQuery(QueryHeap& heap, uint32_t index);
   void EndQuery() { counter_ = nullptr; }
 
+  // Only a strict processor judges states.
+  void Check(const Resource* resource, const Use& use) const {
+    if (is_strict_) CheckUse(resource, use);
+  }
+  void CheckCopy(ID3D12Resource* destination, ID3D12Resource* source) const {
+    Check(Resource::From(destination), kCopyDestination);
+    Check(Resource::From(source), kCopySource);
+  }
+
  private:
   // A part of the state that draws refer to. It is copied once for all draws until it changes.
   template <typename T>
@@ -89,7 +99,10 @@ class Processor {
   // Null, with a report, when the signature has no such parameter.
   const RootParameter* FindParameter(Bind bind, uint32_t parameter) const;
   bool IsReady(const char* action, const RootSignature* signature) const;
+  void CheckDraw(const GraphicsPipeline& pipeline, bool is_indexed) const;
+  void CheckTables(const ShaderStage& stage, const RootArguments& arguments) const;
 
+  const bool is_strict_;
   Workers workers_;
   Renderer renderer_;
 

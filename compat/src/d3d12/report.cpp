@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <mutex>
 #include <unordered_set>
+#include <utility>
 
 #include "dump.h"
 
@@ -18,6 +19,7 @@ struct Messages {
   std::mutex lock;
   std::unordered_set<std::string> given;
   std::string last;
+  std::vector<std::string> untaken;
 };
 
 Messages& messages() {
@@ -30,8 +32,10 @@ void Give(const char* format, va_list arguments) {
   std::vsnprintf(text, sizeof text, format, arguments);
   {
     constexpr size_t kMostRemembered = 10'000;
+    constexpr size_t kMostUntaken = 1'000;
     std::lock_guard guard(messages().lock);
     messages().last = text;
+    if (messages().untaken.size() < kMostUntaken) messages().untaken.push_back(text);
     if (messages().given.size() >= kMostRemembered) messages().given.clear();
     if (!messages().given.insert(text).second) return;
   }
@@ -62,6 +66,11 @@ HRESULT Refuse(HRESULT result, const char* format, ...) {
 std::string LastDeviceMessage() {
   std::lock_guard guard(d3d12::messages().lock);
   return d3d12::messages().last;
+}
+
+std::vector<std::string> TakeDeviceReports() {
+  std::lock_guard guard(d3d12::messages().lock);
+  return std::exchange(d3d12::messages().untaken, {});
 }
 
 }  // namespace compat

@@ -77,10 +77,13 @@ class Adapter final : public ComObject<IDXGIAdapter1, IDXGIAdapter, IDXGIObject>
     if (!description) return E_INVALIDARG;
     *description = {};
     CopyText(u"Direct3D 12 on the processor", description->Description);
+    description->VendorId = vendor_id_;
     description->SharedSystemMemory = SIZE_T{4} << 30;
     description->AdapterLuid = {1, 0};
     return S_OK;
   }
+
+  const UINT vendor_id_ = CurrentSettings().faults.vendor_id;
 };
 
 class Factory final : public ComObject<IDXGIFactory5, IDXGIFactory4, IDXGIFactory3, IDXGIFactory2,
@@ -147,7 +150,6 @@ HRESULT CreateDXGIFactory2(UINT, REFIID id, void** factory) {
   return compat::HandOut(new compat::d3d12::Factory, id, factory);
 }
 
-HRESULT DXGIGetDebugInterface1(UINT, REFIID, void** debug) {
-  if (debug) *debug = nullptr;
-  return E_NOINTERFACE;
+HRESULT DXGIGetDebugInterface1(UINT, REFIID id, void** debug) {
+  return compat::d3d12::GetGraphicsAnalysis(id, debug);
 }

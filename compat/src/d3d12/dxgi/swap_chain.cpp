@@ -99,6 +99,7 @@ HRESULT SwapChain::ResizeBuffers(UINT count, UINT width, UINT height, DXGI_FORMA
       return Refuse(DXGI_ERROR_INVALID_CALL, "ResizeBuffers: a buffer is still in use");
     }
   }
+  engine_->RunThrough(last_present_);
   const D3D12_RESOURCE_DESC old = buffers_[0]->GetDesc();
   return MakeBuffers(count ? count : static_cast<UINT>(buffers_.size()), width, height,
                      format == DXGI_FORMAT_UNKNOWN ? old.Format : format);
@@ -110,18 +111,25 @@ HRESULT SwapChain::GetBuffer(UINT index, REFIID id, void** surface) {
 }
 
 HRESULT SwapChain::Present(UINT sync_interval, UINT flags) {
+  if (const DeviceRemoval* removal = engine_->removal()) {
+    return removal->reason == DXGI_ERROR_DEVICE_RESET ? removal->reason : DXGI_ERROR_DEVICE_REMOVED;
+  }
   if (flags & DXGI_PRESENT_TEST) return S_OK;
   for (UINT i = 0; i < sync_interval; ++i) AwaitVerticalBlank();
-  std::lock_guard guard(engine_->lock);
-  Show(window_, *Resource::From(buffers_[current_].Get()));
+  const Resource* const buffer = Resource::From(buffers_[current_].Get());
+  last_present_ = engine_->Submit([window = window_, buffer](Processor& processor) {
+    processor.Check(buffer, kPresent);
+    Show(window, *buffer);
+    DumpAtPresent();
+  });
   current_ = (current_ + 1) % static_cast<UINT>(buffers_.size());
-  DumpAtPresent();
   return S_OK;
 }
 
 }  // namespace d3d12
 
 Image LastPresentedImage(HWND window) {
+  d3d12::Engine::ForEach(&d3d12::Engine::RunAll);
   auto& shown = d3d12::shown();
   std::lock_guard guard(shown.lock);
   const auto found = shown.images.find(window ? window : shown.last_window);

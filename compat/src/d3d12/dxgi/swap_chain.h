@@ -33,6 +33,7 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain2, IDXGI
 
   SwapChain(std::shared_ptr<Engine> engine, HWND window)
       : engine_(std::move(engine)), window_(window) {}
+  ~SwapChain() override { engine_->RunThrough(last_present_); }
 
   // Sizes of 0 are the window's.
   HRESULT MakeBuffers(UINT count, UINT width, UINT height, DXGI_FORMAT format);
@@ -41,6 +42,7 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain2, IDXGI
   const HWND window_;
   Buffers buffers_;
   UINT current_ = 0;
+  uint64_t last_present_ = 0;  // Its place in the line; the buffers have to last until then.
 };
 
 }  // namespace compat::d3d12

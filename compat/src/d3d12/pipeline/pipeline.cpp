@@ -232,10 +232,23 @@ class Builder {
   std::string error_;
 };
 
+// What the pipeline needs and the device denies; null when there is nothing.
+const char* FindDenied(const GraphicsPipeline& pipeline, const DeviceFaults& faults) {
+  if (faults.no_stencil_reference && pipeline.stencil_output) {
+    return "a stencil reference from the pixel shader";
+  }
+  if (faults.no_rasterizer_ordered_views && pipeline.pixel &&
+      std::ranges::any_of(pipeline.pixel.program->declarations.resources,
+                          &shader::ResourceRange::is_rasterizer_ordered)) {
+    return "a rasterizer-ordered view";
+  }
+  return nullptr;
+}
+
 }  // namespace
 
-HRESULT PipelineState::Create(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* description, REFIID id,
-                              void** state) {
+HRESULT PipelineState::Create(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* description,
+                              const DeviceFaults& faults, REFIID id, void** state) {
   constexpr char kFunction[] = "CreateGraphicsPipelineState";
   if (!description || !description->pRootSignature) {
     return Refuse(E_INVALIDARG, "%s: no root signature", kFunction);
@@ -245,6 +258,9 @@ HRESULT PipelineState::Create(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* descript
   Builder builder(*description, *signature, *pipeline);
   if (!builder.Build()) {
     return Refuse(E_INVALIDARG, "%s: %s", kFunction, builder.error().c_str());
+  }
+  if (const char* denied = FindDenied(*pipeline, faults)) {
+    return Refuse(E_INVALIDARG, "%s: %s, which is not supported", kFunction, denied);
   }
   auto* created = new PipelineState(signature);
   created->graphics_ = std::move(pipeline);

@@ -1,6 +1,7 @@
 // Pipelines: everything about a draw or dispatch that is known beforehand.
 #pragma once
 
+#include <compat/device.h>
 #include <wrl/client.h>
 
 #include <memory>
@@ -68,8 +69,8 @@ struct GraphicsPipeline {
 
 class PipelineState final : public DeviceObject<ID3D12PipelineState, ID3D12Pageable> {
  public:
-  static HRESULT Create(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* description, REFIID id,
-                        void** state);
+  static HRESULT Create(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* description,
+                        const DeviceFaults& faults, REFIID id, void** state);
   static HRESULT Create(const D3D12_COMPUTE_PIPELINE_STATE_DESC* description, REFIID id,
                         void** state);
 

@@ -224,15 +224,25 @@ std::string Check(Content& content) {
   return fault;
 }
 
+bool HasEndlessRange(const RootParameter& parameter) {
+  return std::ranges::any_of(parameter.ranges, [](const D3D12_DESCRIPTOR_RANGE& range) {
+    return range.NumDescriptors == ~0u;
+  });
+}
+
 }  // namespace
 
-HRESULT RootSignature::Create(const void* blob, SIZE_T size, REFIID id, void** signature) {
+HRESULT RootSignature::Create(const void* blob, SIZE_T size, const DeviceFaults& faults, REFIID id,
+                              void** signature) {
   Content content;
   if (!ReadContent(blob, size, content)) {
     return Refuse(E_INVALIDARG, "CreateRootSignature: no serialised signature");
   }
   if (const std::string fault = Check(content); !fault.empty()) {
     return Refuse(E_INVALIDARG, "CreateRootSignature: %s", fault.c_str());
+  }
+  if (faults.binding_tier_1 && std::ranges::any_of(content.parameters, HasEndlessRange)) {
+    return Refuse(E_INVALIDARG, "CreateRootSignature: a range without end at binding tier 1");
   }
   return HandOut(
       new RootSignature(std::string(static_cast<const char*>(blob), size),

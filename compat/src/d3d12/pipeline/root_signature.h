@@ -2,6 +2,8 @@
 // from tables of descriptors.
 #pragma once
 
+#include <compat/device.h>
+
 #include <span>
 #include <string>
 #include <vector>
@@ -44,7 +46,8 @@ struct RegisterSource {
 
 class RootSignature final : public DeviceObject<ID3D12RootSignature> {
  public:
-  static HRESULT Create(const void* blob, SIZE_T size, REFIID id, void** signature);
+  static HRESULT Create(const void* blob, SIZE_T size, const DeviceFaults& faults, REFIID id,
+                        void** signature);
 
   const std::vector<RootParameter>& parameters() const { return parameters_; }
   const std::vector<StaticSampler>& static_samplers() const { return static_samplers_; }

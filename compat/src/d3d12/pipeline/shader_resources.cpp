@@ -99,24 +99,33 @@ std::span<const uint32_t> ShaderResources::FindConstantBuffer(const shader::Reso
           std::min<size_t>(size, argument.count / sizeof(uint32_t))};
 }
 
+const Use& ShaderResources::UseOf(const shader::ResourceRange& range) const {
+  if (range.type == dxbc::OperandType::kUnorderedAccessView) return kUnorderedAccess;
+  const bool is_pixel = stage_->program->declarations.type == dxbc::ProgramType::kPixel;
+  return is_pixel ? kPixelShaderRead : kOtherShaderRead;
+}
+
 shader::BufferView ShaderResources::FindBuffer(const shader::ResourceRange& range,
                                                uint32_t register_index) {
   const RegisterSource& source = SourceOf(range);
+  shader::BufferView view;
   if (source.kind == RegisterSource::Kind::kAddress) {
     const RootArguments::Argument& argument = arguments_->arguments[source.parameter];
-    shader::BufferView view;
     view.data = static_cast<uint8_t*>(const_cast<void*>(argument.data));
     view.size = static_cast<uint32_t>(std::min<uint64_t>(argument.count, UINT32_MAX));
-    return view;
+  } else if (const auto* found = FindDescriptor<shader::BufferView>(source, register_index)) {
+    view = *found;
   }
-  const auto* view = FindDescriptor<shader::BufferView>(source, register_index);
-  return view ? *view : shader::BufferView();
+  if (arguments_->checks_states && view.size) CheckBufferUse(view.data, UseOf(range));
+  return view;
 }
 
 shader::Texture* ShaderResources::FindTexture(const shader::ResourceRange& range,
                                               uint32_t register_index) {
   texture_.view = FindDescriptor<TextureView>(SourceOf(range), register_index);
-  return texture_.view ? &texture_ : nullptr;
+  if (!texture_.view) return nullptr;
+  if (arguments_->checks_states) CheckUse(texture_.view->texture, UseOf(range));
+  return &texture_;
 }
 
 const shader::Sampler* ShaderResources::FindSampler(const shader::ResourceRange& range,

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "d3d12/resources/descriptors.h"
+#include "d3d12/resources/states.h"
 #include "d3d12/shader/resources.h"
 #include "root_signature.h"
 #include "shader_stage.h"
@@ -20,6 +21,7 @@ struct RootArguments {
   };
 
   const RootSignature* signature = nullptr;
+  bool checks_states = false;
   std::array<Argument, kMostRootWords> arguments{};
   std::array<uint32_t, kMostRootWords> constants{};
 };
@@ -59,6 +61,7 @@ class ShaderResources final : public shader::Resources {
   const RegisterSource& SourceOf(const shader::ResourceRange& range) const {
     return stage_->sources[&range - stage_->program->declarations.resources.data()];
   }
+  const Use& UseOf(const shader::ResourceRange& range) const;
   // Null outside of the heap, and for descriptors of another kind.
   template <typename T>
   const T* FindDescriptor(const RegisterSource& source, uint32_t register_index) const {

@@ -4,12 +4,14 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "resource.h"
+
 namespace compat::d3d12 {
 namespace {
 
 struct Buffers {
   std::shared_mutex lock;
-  std::map<uint64_t, std::span<uint8_t>> by_end;  // The end is the last byte.
+  std::map<uint64_t, const Resource*> by_end;  // The end is the last byte.
 };
 
 Buffers& buffers() {
@@ -17,29 +19,43 @@ Buffers& buffers() {
   return instance;
 }
 
-uint64_t LastByte(std::span<uint8_t> memory) {
-  return reinterpret_cast<uint64_t>(memory.data()) + memory.size() - 1;
+uint64_t FirstByte(const Resource& buffer) {
+  return reinterpret_cast<uint64_t>(buffer.data());
+}
+
+uint64_t LastByte(const Resource& buffer) {
+  return FirstByte(buffer) + buffer.size() - 1;
+}
+
+// With the lock held.
+const Resource* Find(uint64_t address) {
+  const auto found = buffers().by_end.lower_bound(address);
+  if (found == buffers().by_end.end() || address < FirstByte(*found->second)) return nullptr;
+  return found->second;
 }
 
 }  // namespace
 
-void AddBuffer(std::span<uint8_t> memory) {
+void AddBuffer(const Resource& buffer) {
   std::lock_guard guard(buffers().lock);
-  buffers().by_end[LastByte(memory)] = memory;
+  buffers().by_end[LastByte(buffer)] = &buffer;
 }
 
-void RemoveBuffer(std::span<uint8_t> memory) {
+void RemoveBuffer(const Resource& buffer) {
   std::lock_guard guard(buffers().lock);
-  buffers().by_end.erase(LastByte(memory));
+  buffers().by_end.erase(LastByte(buffer));
+}
+
+const Resource* BufferAt(uint64_t address) {
+  std::shared_lock guard(buffers().lock);
+  return Find(address);
 }
 
 std::span<uint8_t> MemoryAt(uint64_t address) {
   std::shared_lock guard(buffers().lock);
-  const auto found = buffers().by_end.lower_bound(address);
-  if (found == buffers().by_end.end()) return {};
-  const std::span<uint8_t> memory = found->second;
-  const auto begin = reinterpret_cast<uint64_t>(memory.data());
-  return address < begin ? std::span<uint8_t>() : memory.subspan(address - begin);
+  const Resource* buffer = Find(address);
+  if (!buffer) return {};
+  return std::span(buffer->data(), buffer->size()).subspan(address - FirstByte(*buffer));
 }
 
 }  // namespace compat::d3d12

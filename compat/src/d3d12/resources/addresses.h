@@ -6,8 +6,13 @@
 
 namespace compat::d3d12 {
 
-void AddBuffer(std::span<uint8_t> memory);
-void RemoveBuffer(std::span<uint8_t> memory);
+class Resource;
+
+void AddBuffer(const Resource& buffer);
+void RemoveBuffer(const Resource& buffer);
+
+// Null when there is none.
+const Resource* BufferAt(uint64_t address);
 
 // From the address to the end of its buffer; empty when there is none.
 std::span<uint8_t> MemoryAt(uint64_t address);

@@ -106,6 +106,7 @@ HRESULT Resource::Create(const D3D12_HEAP_PROPERTIES* heap, const D3D12_RESOURCE
     created->Release();
     return refuse(E_OUTOFMEMORY, "not enough memory");
   }
+  created->set_state(state);
   return HandOut(created, id, resource);
 }
 
@@ -116,7 +117,7 @@ Resource::Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_
       layout_(is_buffer() ? TextureLayout() : TextureLayout(description, *format_)),
       memory_(is_buffer() ? description.Width : layout_.size()) {
   if (!data()) return;
-  if (is_buffer()) AddBuffer({data(), size()});
+  if (is_buffer()) AddBuffer(*this);
   if (format_ && format_->is_block()) {
     unpacked_ = std::make_unique<Unpacked>();
     unpacked_->layout = TextureLayout::OfUnpacked(description, *format_);
@@ -129,7 +130,7 @@ Resource::Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_
 Resource::~Resource() {
   if (!data()) return;
   ForgetForDump(this);
-  if (is_buffer()) RemoveBuffer({data(), size()});
+  if (is_buffer()) RemoveBuffer(*this);
 }
 
 HRESULT Resource::Map(UINT subresource, const D3D12_RANGE*, void** mapped) {

@@ -31,6 +31,10 @@ class Resource final : public DeviceObject<ID3D12Resource, ID3D12Pageable> {
   uint8_t* data() const { return memory_.data(); }
   uint64_t size() const { return memory_.size(); }
 
+  // As of the commands carried out so far. Only a strict device follows it.
+  D3D12_RESOURCE_STATES state() const { return state_; }
+  void set_state(D3D12_RESOURCE_STATES state) { state_ = state; }
+
   // Of textures.
   const Format& format() const { return *format_; }
   const TextureLayout& layout() const { return layout_; }
@@ -69,6 +73,7 @@ class Resource final : public DeviceObject<ID3D12Resource, ID3D12Pageable> {
   const TextureLayout layout_;
   const LazyMemory memory_;
   std::unique_ptr<Unpacked> unpacked_;  // Of textures in blocks.
+  D3D12_RESOURCE_STATES state_ = D3D12_RESOURCE_STATE_COMMON;
 };
 
 }  // namespace compat::d3d12

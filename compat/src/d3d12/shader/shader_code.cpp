@@ -282,7 +282,7 @@ class Reader {
     return operand;
   }
 
-  void ReadResource(dxbc::ResourceDimension dimension, bool has_return_type) {
+  void ReadResource(uint32_t token, dxbc::ResourceDimension dimension, bool has_return_type) {
     const Operand operand = ReadDeclaredOperand(3);
     ResourceRange range;
     range.type = operand.type;
@@ -290,6 +290,8 @@ class Reader {
     range.first = operand.indices[1].immediate;
     range.last = operand.indices[2].immediate;
     range.dimension = dimension;
+    range.is_rasterizer_ordered =
+        operand.type == OperandType::kUnorderedAccessView && (token & dxbc::kUavRasterizerOrdered);
     if (operand.type == OperandType::kConstantBuffer) range.vector_count = Next();
     if (has_return_type) range.return_type = static_cast<dxbc::ReturnType>(Next() & 0xF);
     range.space = Next();
@@ -321,15 +323,15 @@ class Reader {
     switch (opcode) {
       case Opcode::kDclResource:
       case Opcode::kDclUavTyped:
-        ReadResource(dimension, true);
+        ReadResource(token, dimension, true);
         return true;
       case Opcode::kDclResourceRaw:
       case Opcode::kDclUavRaw:
-        ReadResource(dxbc::ResourceDimension::kRawBuffer, false);
+        ReadResource(token, dxbc::ResourceDimension::kRawBuffer, false);
         return true;
       case Opcode::kDclConstantBuffer:
       case Opcode::kDclSampler:
-        ReadResource(dxbc::ResourceDimension::kUnknown, false);
+        ReadResource(token, dxbc::ResourceDimension::kUnknown, false);
         return true;
       case Opcode::kDclInput:
       case Opcode::kDclInputPs:

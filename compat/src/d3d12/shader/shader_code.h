@@ -57,6 +57,7 @@ struct ResourceRange {
   dxbc::ResourceDimension dimension = dxbc::ResourceDimension::kUnknown;
   dxbc::ReturnType return_type = dxbc::ReturnType::kMixed;
   uint32_t vector_count = 0;  // Constant buffers.
+  bool is_rasterizer_ordered = false;
 };
 
 struct RegisterDeclaration {

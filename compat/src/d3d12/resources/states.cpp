@@ -1,0 +1,47 @@
+#include "states.h"
+
+#include "addresses.h"
+#include "d3d12/report.h"
+#include "resource.h"
+
+namespace compat::d3d12 {
+namespace {
+
+// The common state turns into these by itself; for buffers, into any.
+constexpr auto kImplicitTextureStates =
+    D3D12_RESOURCE_STATE_COPY_SOURCE | D3D12_RESOURCE_STATE_COPY_DEST |
+    D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE | D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE;
+
+bool Allows(const Resource& resource, D3D12_RESOURCE_STATES wanted) {
+  const D3D12_RESOURCE_STATES state = resource.state();
+  if (state == wanted || (state & wanted)) return true;
+  return state == D3D12_RESOURCE_STATE_COMMON &&
+         (resource.is_buffer() || (wanted & kImplicitTextureStates));
+}
+
+}  // namespace
+
+void CheckUse(const Resource* resource, const Use& use) {
+  if (!resource || Allows(*resource, use.states)) return;
+  Report("\"%s\" is %s in state 0x%X", resource->name().c_str(), use.name, resource->state());
+}
+
+void CheckBufferUse(const void* memory, const Use& use) {
+  if (!memory) return;
+  const Resource* buffer = BufferAt(reinterpret_cast<uint64_t>(memory));
+  if (!buffer) Report("a buffer that was released is %s", use.name);
+  CheckUse(buffer, use);
+}
+
+void PassTransition(const D3D12_RESOURCE_TRANSITION_BARRIER& transition) {
+  Resource* const resource = Resource::From(transition.pResource);
+  if (!resource) return Report("a transition without a resource");
+  if (resource->state() != transition.StateBefore) {
+    Report("\"%s\" has a transition from state 0x%X to 0x%X, but is in state 0x%X",
+           resource->name().c_str(), transition.StateBefore, transition.StateAfter,
+           resource->state());
+  }
+  resource->set_state(transition.StateAfter);
+}
+
+}  // namespace compat::d3d12

@@ -1,0 +1,23 @@
+// What tests have asked of the devices to come; see compat/device.h. For any thread.
+#pragma once
+
+#include <compat/device.h>
+#include <guiddef.h>
+
+namespace compat::d3d12 {
+
+struct Settings {
+  int worker_count = 0;
+  bool is_strict = false;
+  DeviceFaults faults;
+};
+
+Settings CurrentSettings();
+
+// To be asked once for each object that a device is about to create.
+bool IsCreationToFail();
+
+// The interface that counts captures, if one was asked for.
+HRESULT GetGraphicsAnalysis(REFIID id, void** analysis);
+
+}  // namespace compat::d3d12
