@@ -1,0 +1,39 @@
+// One way of looking at the embedded framebuffer: from which tile, with which pitch, samples and
+// format. Every key is a render target of its own on the host.
+#pragma once
+
+#include <orvane/graphics/util/edram_geometry.h>
+
+#include <bit>
+#include <cstdint>
+
+namespace orvane::graphics {
+
+// All zeros stand for no render target.
+struct RenderTargetKey {
+  uint32_t word() const { return std::bit_cast<uint32_t>(*this); }
+  bool empty() const { return word() == 0; }
+  bool operator==(const RenderTargetKey& other) const { return word() == other.word(); }
+
+  ColorRenderTargetFormat color_format() const { return ColorRenderTargetFormat{resource_format}; }
+  DepthRenderTargetFormat depth_format() const;
+  const char* format_name() const;
+
+  bool is_64bpp() const { return !is_depth && Is64bpp(color_format()); }
+  // From one row of tiles to the next.
+  uint32_t stride_tiles() const { return uint32_t{pitch_tiles} << is_64bpp(); }
+  // In pixels.
+  uint32_t width() const { return pitch_tiles * GetTileWidth(msaa); }
+
+  uint32_t base_tile : 11 = 0;
+  uint32_t pitch_tiles : 8 = 0;  // At 32 bits per sample.
+  xenos::MsaaSamples msaa : 2 = xenos::MsaaSamples::k1X;
+  bool is_depth : 1 = false;
+  uint32_t resource_format : 4 = 0;
+  uint32_t unused_26 : 6 = 0;
+};
+
+// Of color or of depth.
+const char* GetRenderTargetFormatName(uint32_t format, bool is_depth);
+
+}  // namespace orvane::graphics
