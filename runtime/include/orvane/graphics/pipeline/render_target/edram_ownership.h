@@ -20,11 +20,11 @@ struct TileOwners {
                                                      : host_depth_owner_float24;
   }
 
-  RenderTargetKey owner;
+  RenderTargetKey owner{};
   // The last depth targets here whose host format holds more than the guest's 24 bits. Where the
   // guest's value has not changed since, theirs is the better one.
-  RenderTargetKey host_depth_owner_unorm24;
-  RenderTargetKey host_depth_owner_float24;
+  RenderTargetKey host_depth_owner_unorm24{};
+  RenderTargetKey host_depth_owner_float24{};
 };
 
 struct OwnershipSpan {

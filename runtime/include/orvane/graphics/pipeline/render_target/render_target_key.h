@@ -25,12 +25,12 @@ struct RenderTargetKey {
   // In pixels.
   uint32_t width() const { return pitch_tiles * GetTileWidth(msaa); }
 
-  uint32_t base_tile : 11 = 0;
-  uint32_t pitch_tiles : 8 = 0;  // At 32 bits per sample.
-  xenos::MsaaSamples msaa : 2 = xenos::MsaaSamples::k1X;
-  bool is_depth : 1 = false;
-  uint32_t resource_format : 4 = 0;
-  uint32_t unused_26 : 6 = 0;
+  uint32_t base_tile : 11;
+  uint32_t pitch_tiles : 8;  // At 32 bits per sample.
+  xenos::MsaaSamples msaa : 2;
+  bool is_depth : 1;
+  uint32_t resource_format : 4;
+  uint32_t unused_26 : 6;
 };
 
 // Of color or of depth.

@@ -314,11 +314,6 @@ bool TestDepthStencil(const PixelOutputState& state, const FinishedPixel& pixel,
 
 }  // namespace
 
-bool Is64bpp(ColorRenderTargetFormat format) {
-  const auto widths = GetFormat(format).widths;
-  return widths[0] + widths[1] + widths[2] + widths[3] == 64;
-}
-
 uint64_t PackColor(ColorRenderTargetFormat format, const Rgba& color) {
   const Format info = GetFormat(format);
   uint64_t packed = 0;

@@ -5,6 +5,7 @@
 #include <orvane/graphics/pipeline/shader/edram_layout.h>
 #include <orvane/graphics/pipeline/shader/system_constants.h>
 #include <orvane/graphics/pipeline/shader/value_conversions.h>
+#include <orvane/graphics/util/edram_geometry.h>
 
 #include <array>
 #include <cstdint>
@@ -88,7 +89,6 @@ uint32_t GetSampleAddress(const PixelOutputState& state, uint32_t base_tile, uin
                           uint32_t sample, uint32_t words_per_sample, bool is_depth);
 // Samples that pass the alpha test and the mask made from alpha.
 uint32_t GetAlphaCoverage(const PixelOutputState& state, const FinishedPixel& pixel);
-bool Is64bpp(ColorRenderTargetFormat format);
 uint64_t PackColor(ColorRenderTargetFormat format, const Rgba& color);
 Rgba UnpackColor(ColorRenderTargetFormat format, uint64_t packed);
 
