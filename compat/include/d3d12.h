@@ -235,6 +235,8 @@ static_assert(sizeof(D3D12_RESOURCE_BARRIER) == 32);
 
 // Tiled resources.
 
+inline constexpr UINT D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES = 65536;
+
 struct D3D12_TILED_RESOURCE_COORDINATE {
   UINT X;
   UINT Y;

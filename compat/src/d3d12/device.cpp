@@ -12,6 +12,7 @@
 #include "d3d12/resources/descriptors.h"
 #include "d3d12/resources/query_heap.h"
 #include "d3d12/resources/resource.h"
+#include "d3d12/resources/tiles.h"
 #include "fence.h"
 #include "kernel/process/modules.h"
 #include "removal_data.h"
@@ -121,6 +122,9 @@ HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size
     case D3D12_FEATURE_D3D12_OPTIONS:
       return Answer(
           D3D12_FEATURE_DATA_D3D12_OPTIONS{
+              .TiledResourcesTier = faults().no_tiled_resources
+                                        ? D3D12_TILED_RESOURCES_TIER_NOT_SUPPORTED
+                                        : D3D12_TILED_RESOURCES_TIER_1,
               .ResourceBindingTier = faults().binding_tier_1 ? D3D12_RESOURCE_BINDING_TIER_1
                                                              : D3D12_RESOURCE_BINDING_TIER_3,
               .PSSpecifiedStencilRefSupported = !faults().no_stencil_reference,
@@ -257,13 +261,22 @@ HRESULT Device::CreateCommittedResource(const D3D12_HEAP_PROPERTIES* heap_proper
   return result;
 }
 
-HRESULT Device::CreateHeap(const D3D12_HEAP_DESC*, REFIID, void**) {
-  return Refuse(E_NOTIMPL, "CreateHeap: resources have memory of their own");
+HRESULT Device::CreateHeap(const D3D12_HEAP_DESC* description, REFIID id, void** heap) {
+  if (const HRESULT result = BeginCreation(heap); FAILED(result)) return result;
+  return Heap::Create(description, id, heap);
 }
 
-HRESULT Device::CreateReservedResource(const D3D12_RESOURCE_DESC*, D3D12_RESOURCE_STATES,
-                                       const D3D12_CLEAR_VALUE*, REFIID, void**) {
-  return Refuse(E_NOTIMPL, "CreateReservedResource: there are no tiled resources");
+HRESULT Device::CreateReservedResource(const D3D12_RESOURCE_DESC* description,
+                                       D3D12_RESOURCE_STATES initial_state,
+                                       const D3D12_CLEAR_VALUE*, REFIID id, void** resource) {
+  if (const HRESULT result = BeginCreation(resource); FAILED(result)) return result;
+  if (faults().no_tiled_resources) {
+    return Refuse(E_INVALIDARG, "CreateReservedResource: there are no tiled resources");
+  }
+  if (const char* denied = description ? FindDenied(*description, faults()) : nullptr) {
+    return Refuse(E_INVALIDARG, "CreateReservedResource: %s", denied);
+  }
+  return Resource::CreateReserved(description, initial_state, id, resource);
 }
 
 HRESULT Device::CreateFence(UINT64 initial_value, D3D12_FENCE_FLAGS, REFIID id, void** fence) {

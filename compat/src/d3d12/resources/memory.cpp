@@ -17,10 +17,10 @@ constexpr size_t kPadding = 64;
 
 }  // namespace
 
-LazyMemory::LazyMemory(size_t size) : size_(size) {
+LazyMemory::LazyMemory(size_t size, size_t unit) : size_(size) {
   if (size > SIZE_MAX / 2) return;
-  const size_t padded = size + kPadding;
-  if (padded <= kLargestHeapBlock) {
+  const size_t padded = (size + unit - 1) / unit * unit + kPadding;
+  if (unit == 1 && padded <= kLargestHeapBlock) {
     const size_t rounded = (padded + kAlignment - 1) / kAlignment * kAlignment;
     data_ = static_cast<uint8_t*>(std::aligned_alloc(kAlignment, rounded));
     if (data_) std::memset(data_, 0, rounded);

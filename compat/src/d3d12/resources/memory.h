@@ -9,7 +9,8 @@ namespace compat::d3d12 {
 class LazyMemory {
  public:
   LazyMemory() = default;
-  explicit LazyMemory(size_t size);
+  // With a unit, it has pages of its own, up to a whole number of units.
+  explicit LazyMemory(size_t size, size_t unit = 1);
   ~LazyMemory();
   LazyMemory(const LazyMemory&) = delete;
   LazyMemory& operator=(const LazyMemory&) = delete;

@@ -6,6 +6,7 @@
 #include "d3d12/dump.h"
 #include "d3d12/report.h"
 #include "d3d12/texture/blocks.h"
+#include "tiles.h"
 
 namespace compat::d3d12 {
 namespace {
@@ -110,12 +111,30 @@ HRESULT Resource::Create(const D3D12_HEAP_PROPERTIES* heap, const D3D12_RESOURCE
   return HandOut(created, id, resource);
 }
 
-Resource::Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_type)
+HRESULT Resource::CreateReserved(const D3D12_RESOURCE_DESC* description,
+                                 D3D12_RESOURCE_STATES state, REFIID id, void** resource) {
+  const bool is_buffer = description && description->Dimension == D3D12_RESOURCE_DIMENSION_BUFFER;
+  if (const char* fault = is_buffer ? FindFault(*description) : "only buffers are supported") {
+    return Refuse(E_INVALIDARG, "CreateReservedResource: %s", fault);
+  }
+  if (!resource) return S_FALSE;
+  auto* created = new Resource(*description, D3D12_HEAP_TYPE_DEFAULT, true);
+  if (!created->data()) {
+    created->Release();
+    return Refuse(E_OUTOFMEMORY, "CreateReservedResource: not enough addresses");
+  }
+  created->set_state(state);
+  return HandOut(created, id, resource);
+}
+
+Resource::Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_type,
+                   bool is_reserved)
     : description_(description),
       heap_type_(heap_type),
+      is_reserved_(is_reserved),
       format_(is_buffer() ? nullptr : FindFormat(description.Format)),
       layout_(is_buffer() ? TextureLayout() : TextureLayout(description, *format_)),
-      memory_(is_buffer() ? description.Width : layout_.size()) {
+      memory_(is_buffer() ? description.Width : layout_.size(), is_reserved ? kTileBytes : 1) {
   if (!data()) return;
   if (is_buffer()) AddBuffer(*this);
   if (format_ && format_->is_block()) {

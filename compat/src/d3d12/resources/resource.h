@@ -17,6 +17,9 @@ class Resource final : public DeviceObject<ID3D12Resource, ID3D12Pageable> {
   static HRESULT Create(const D3D12_HEAP_PROPERTIES* heap, const D3D12_RESOURCE_DESC* description,
                         D3D12_RESOURCE_STATES state, const D3D12_CLEAR_VALUE* clear_value,
                         REFIID id, void** resource);
+  // A buffer whose memory comes from heaps; see tiles.h.
+  static HRESULT CreateReserved(const D3D12_RESOURCE_DESC* description, D3D12_RESOURCE_STATES state,
+                                REFIID id, void** resource);
   // Null pointers are views of nothing.
   static Resource* From(ID3D12Resource* resource) { return static_cast<Resource*>(resource); }
 
@@ -28,6 +31,7 @@ class Resource final : public DeviceObject<ID3D12Resource, ID3D12Pageable> {
   const D3D12_RESOURCE_DESC& description() const { return description_; }
   bool is_buffer() const { return description_.Dimension == D3D12_RESOURCE_DIMENSION_BUFFER; }
   bool is_3d() const { return description_.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D; }
+  bool is_reserved() const { return is_reserved_; }
   uint8_t* data() const { return memory_.data(); }
   uint64_t size() const { return memory_.size(); }
 
@@ -61,7 +65,8 @@ class Resource final : public DeviceObject<ID3D12Resource, ID3D12Pageable> {
     std::unique_ptr<std::atomic<UnpackState>[]> states;  // By subresource.
   };
 
-  Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_type);
+  Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_type,
+           bool is_reserved = false);
   ~Resource() override;
 
   const uint8_t* Unpack(uint32_t level, uint32_t slice) const;
@@ -69,6 +74,7 @@ class Resource final : public DeviceObject<ID3D12Resource, ID3D12Pageable> {
 
   const D3D12_RESOURCE_DESC description_;
   const D3D12_HEAP_TYPE heap_type_;
+  const bool is_reserved_;
   const Format* const format_;  // Null for buffers.
   const TextureLayout layout_;
   const LazyMemory memory_;

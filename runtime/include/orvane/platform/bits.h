@@ -33,6 +33,44 @@ constexpr T AlignUp(T value, std::type_identity_t<T> unit) {
   return (value + unit - 1) / unit * unit;
 }
 
+template <std::unsigned_integral T>
+constexpr T DivideRoundingUp(T value, std::type_identity_t<T> divisor) {
+  return (value + divisor - 1) / divisor;
+}
+
+// Both are 0 for 0.
+constexpr uint32_t Log2Floor(uint32_t value) {
+  return 31 - lzcnt(value | 1);
+}
+constexpr uint32_t Log2Ceil(uint32_t value) {
+  return value <= 1 ? 0 : Log2Floor(value - 1) + 1;
+}
+
+// Neighbouring bits of a bitmap of 64-bit words, or the things that they stand for.
+struct BitRun {
+  static constexpr BitRun FromTo(uint32_t first, uint32_t last) {
+    return {first, last - first + 1};
+  }
+  constexpr bool operator==(const BitRun&) const = default;
+  constexpr uint32_t end() const { return first + count; }
+
+  uint32_t first;
+  uint32_t count;
+};
+
+// Calls the function with the index of each word that the run touches, and the run's bits in it.
+template <typename Function>
+constexpr void ForEachBitWord(BitRun run, Function function) {
+  if (run.count == 0) return;
+  const uint32_t last = run.end() - 1;
+  uint64_t mask = ~uint64_t{0} << run.first % 64;
+  for (uint32_t index = run.first / 64; index < last / 64; ++index) {
+    function(index, mask);
+    mask = ~uint64_t{0};
+  }
+  function(last / 64, mask & ~uint64_t{0} >> (63 - last % 64));
+}
+
 // 24 bits, signed, 8 of them behind the point; rounds to nearest, ties to even, and saturates.
 constexpr int32_t FloatToFixed15_8(float value) {
   constexpr float kSmallest = 0x1p-9f;

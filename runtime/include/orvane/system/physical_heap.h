@@ -17,6 +17,8 @@ namespace orvane::memory {
 using PhysicalWatchCallback = std::pair<uint32_t, uint32_t> (*)(void* context,
                                                                 uint32_t physical_start,
                                                                 uint32_t length, bool exact_range);
+// The result of a watcher that sets no limit.
+inline constexpr std::pair<uint32_t, uint32_t> kUnwatchAnything = {0, 0xFFFFFFFF};
 
 // The window's table changes only with the region held, too, so that whoever handles a fault finds
 // table, watches and host protections in agreement.

@@ -1,5 +1,6 @@
 // Write watches on the pages of a window. All of this happens with the global critical region held.
 #include <orvane/core/cvar.h>
+#include <orvane/platform/bits.h>
 #include <orvane/platform/host_memory.h>
 #include <orvane/system/global_region.h>
 #include <orvane/system/memory.h>
@@ -15,17 +16,6 @@ namespace {
 
 // How far a write may end watches beyond its own pages.
 constexpr uint32_t kUnwatchReach = 0x3FFFFF;
-
-// Calls the function with each word and its bits from first to last.
-template <typename Words, typename Function>
-void ForEachWord(Words& words, uint32_t first, uint32_t last, Function function) {
-  for (uint32_t index = first / 64; index <= last / 64; ++index) {
-    uint64_t mask = ~uint64_t{0};
-    if (index == first / 64) mask &= ~uint64_t{0} << first % 64;
-    if (index == last / 64) mask &= ~uint64_t{0} >> (63 - last % 64);
-    function(words[index], mask);
-  }
-}
 
 }  // namespace
 
@@ -54,14 +44,14 @@ bool PhysicalHeap::IsWatched(uint32_t host_page) const {
 
 bool PhysicalHeap::IsAnyWatched(HostPages pages) const {
   uint64_t watched = 0;
-  ForEachWord(watch_bits_, pages.first, pages.last,
-              [&](uint64_t word, uint64_t mask) { watched |= word & mask; });
+  ForEachBitWord(BitRun::FromTo(pages.first, pages.last),
+                 [&](uint32_t index, uint64_t mask) { watched |= watch_bits_[index] & mask; });
   return watched != 0;
 }
 
 void PhysicalHeap::ClearWatches(HostPages pages) {
-  ForEachWord(watch_bits_, pages.first, pages.last,
-              [](uint64_t& word, uint64_t mask) { word &= ~mask; });
+  ForEachBitWord(BitRun::FromTo(pages.first, pages.last),
+                 [&](uint32_t index, uint64_t mask) { watch_bits_[index] &= ~mask; });
 }
 
 void PhysicalHeap::WatchPhysicalRange(PhysicalAddress address, uint32_t length, bool watch,
