@@ -6,6 +6,7 @@
 #include <orvane/core/cvar.h>
 #include <orvane/core/cvar_sources.h>
 #include <orvane/core/log_config.h>
+#include <orvane/graphics/command_processor.h>
 #include <orvane/graphics/graphics_system.h>
 #include <orvane/platform/clock.h>
 #include <orvane/system/kernel_state.h>
@@ -147,8 +148,12 @@ class TestGraphics final : public graphics::GraphicsSystem {
   void InitializeShaderStorage(const std::filesystem::path&, uint32_t title_id, bool) override {
     EXPECT_EQ(title_id, kTitleId);
   }
+  std::string GetBackendDescription() const override { return "test"; }
 
  private:
+  void CreateProvider(bool) override {}
+  std::unique_ptr<graphics::CommandProcessor> CreateCommandProcessor() override { return nullptr; }
+
   X_STATUS presentation_status_;
   X_STATUS gpu_status_;
 };

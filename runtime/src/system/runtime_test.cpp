@@ -50,6 +50,12 @@ class FakeGraphics final : public system::IGraphicsSystem {
     return gpu_status_;
   }
   bool HasPresenter() const override { return has_presenter_; }
+  std::string GetBackendDescription() const override { return "fake"; }
+  void InitializeRingBuffer(uint32_t, uint32_t) override {}
+  void EnableReadPointerWriteBack(uint32_t, uint32_t) override {}
+  void SetInterruptCallback(uint32_t, uint32_t) override {}
+  void ClearCaches() override {}
+  void InvalidateGpuMemory() override {}
   void Shutdown() override {
     EXPECT_NE(Runtime::GetInstance(), nullptr) << "its threads may still call guest functions";
     events.push_back("graphics stopped");

@@ -25,6 +25,8 @@
 #include <mutex>
 #include <optional>
 #include <queue>
+#include <string>
+#include <string_view>
 #include <unordered_map>
 
 namespace orvane::memory {
@@ -100,6 +102,8 @@ class CommandProcessor {
   uint32_t swap_counter() const { return swap_counter_.load(std::memory_order_relaxed); }
   void IncrementSwapCounter() { swap_counter_.fetch_add(1, std::memory_order_relaxed); }
 
+  // As swap_post_effect spells it; none for an unknown name.
+  static SwapPostEffect ParseSwapPostEffect(std::string name);
   void SetDesiredSwapPostEffect(SwapPostEffect effect);
   // The shared settings, merged with the backend's older switches.
   ReadbackResolveMode GetReadbackResolveMode(bool legacy_flag) const;

@@ -32,8 +32,8 @@ class TraceWriter {
   void WritePrimaryBufferEnd();
   void WriteIndirectBufferStart(uint32_t base_ptr, uint32_t count);
   void WriteIndirectBufferEnd();
-  // With the words of the packet.
-  void WritePacketStart(uint32_t base_ptr, uint32_t count);
+  // With the words of the packet, which the host may have joined elsewhere.
+  void WritePacketStart(uint32_t base_ptr, uint32_t count, const void* host_data = nullptr);
   void WritePacketEnd();
   // What the memory holds now, unless the host has it elsewhere.
   void WriteMemoryRead(uint32_t base_ptr, size_t length, const void* host_data = nullptr);

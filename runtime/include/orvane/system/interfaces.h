@@ -3,6 +3,9 @@
 
 #include <orvane/system/x_status.h>
 
+#include <cstdint>
+#include <string>
+
 namespace orvane::runtime {
 class FunctionDispatcher;
 }
@@ -24,6 +27,15 @@ class IGraphicsSystem {
                                  KernelState* kernel_state) = 0;
   virtual bool HasPresenter() const = 0;
   virtual void Shutdown() = 0;
+
+  virtual std::string GetBackendDescription() const = 0;
+  // What the game sets up through the video exports. The first two addresses are physical ones.
+  virtual void InitializeRingBuffer(uint32_t ring_base, uint32_t size_log2) = 0;
+  virtual void EnableReadPointerWriteBack(uint32_t address, uint32_t block_size_log2) = 0;
+  virtual void SetInterruptCallback(uint32_t callback, uint32_t user_data) = 0;
+  // The GPU's thread does these later.
+  virtual void ClearCaches() = 0;
+  virtual void InvalidateGpuMemory() = 0;
 };
 
 class IAudioSystem {

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <orvane/ui/immediate_drawer.h>
+#include <orvane/ui/presenter.h>
 
+#include <functional>
 #include <memory>
 
 namespace orvane::ui {
@@ -10,6 +12,9 @@ namespace orvane::ui {
 class GraphicsProvider {
  public:
   virtual ~GraphicsProvider() = default;
+  virtual std::unique_ptr<Presenter> CreatePresenter(std::function<void(bool, bool)>) {
+    return nullptr;
+  }
   virtual std::unique_ptr<ImmediateDrawer> CreateImmediateDrawer() = 0;  // null on failure
 };
 

@@ -1,24 +1,43 @@
-// Stands in for the real GPU; see its header.
 #include <orvane/core/log.h>
+#include <orvane/graphics/command_processor.h>
 #include <orvane/graphics/d3d12/d3d12_graphics_system.h>
-#include <orvane/system/function_dispatcher.h>
-#include <orvane/system/memory.h>
+#include <orvane/ui/d3d12/d3d12_provider.h>
 
 namespace orvane::graphics::d3d12 {
+namespace {
 
-X_STATUS D3D12GraphicsSystem::SetupGuestGpu(runtime::FunctionDispatcher* function_dispatcher,
-                                            system::KernelState*) {
-  constexpr uint32_t kRegisters = 0x7FC80000;
+// Stands in for the backend: packets run, but nothing is drawn.
+class BlindCommandProcessor final : public CommandProcessor {
+ public:
+  explicit BlindCommandProcessor(GraphicsSystem* system)
+      : CommandProcessor(system, system->kernel_state()) {}
+  void IssueSwap(uint32_t, uint32_t, uint32_t) override {}
+  void TracePlaybackWroteMemory(uint32_t, uint32_t) override {}
+  void RestoreEdramSnapshot(const void*) override {}
+
+ private:
+  bool SetupContext() override { return true; }
+  void ShutdownContext() override {}
+  Shader* LoadShader(ShaderType, uint32_t, const uint32_t*, uint32_t) override { return nullptr; }
+  bool IssueDraw(xenos::PrimitiveType, uint32_t, const DrawIndexBuffer*, bool) override {
+    return true;
+  }
+  bool IssueCopy() override { return true; }
+};
+
+}  // namespace
+
+std::string D3D12GraphicsSystem::GetBackendDescription() const {
+  return "Direct3D 12";
+}
+
+void D3D12GraphicsSystem::CreateProvider(bool) {
+  provider_ = ui::d3d12::D3D12Provider::Create();
+}
+
+std::unique_ptr<CommandProcessor> D3D12GraphicsSystem::CreateCommandProcessor() {
   log::Warn(log::gpu_category(), "There is no GPU yet: the game runs without a picture");
-  const bool is_mapped = function_dispatcher->memory()->AddVirtualMappedRange(
-      kRegisters, 0xFFFF0000, 0xFFFF, this,
-      [](void*, void* system, uint32_t address) {
-        return static_cast<D3D12GraphicsSystem*>(system)->ReadRegister(address);
-      },
-      [](void*, void* system, uint32_t address, uint32_t value) {
-        static_cast<D3D12GraphicsSystem*>(system)->WriteRegister(address, value);
-      });
-  return is_mapped ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
+  return std::make_unique<BlindCommandProcessor>(this);
 }
 
 }  // namespace orvane::graphics::d3d12

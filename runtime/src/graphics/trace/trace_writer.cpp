@@ -172,10 +172,10 @@ void TraceWriter::WriteIndirectBufferEnd() {
   WriteCommand(Command::kIndirectBufferEnd);
 }
 
-void TraceWriter::WritePacketStart(uint32_t base_ptr, uint32_t count) {
+void TraceWriter::WritePacketStart(uint32_t base_ptr, uint32_t count, const void* host_data) {
   if (!file_) return;
   Write(BufferRecord{static_cast<uint32_t>(Command::kPacketStart), base_ptr, count});
-  std::fwrite(membase_ + base_ptr, sizeof(uint32_t), count, file_);
+  std::fwrite(host_data ? host_data : membase_ + base_ptr, sizeof(uint32_t), count, file_);
 }
 
 void TraceWriter::WritePacketEnd() {
