@@ -26,7 +26,7 @@ constexpr uint64_t kLargestUnzeroedResource = 32 << 20;
 // What the resource needs and the device denies; null when there is nothing.
 const char* FindDenied(const D3D12_RESOURCE_DESC& description, const DeviceFaults& faults) {
   if (description.Width > uint64_t{1} << faults.address_bits_per_resource) {
-    return "more bytes than a resource has addresses";
+    return "more memory than a resource has addresses for";
   }
   const Format* format = FindFormat(description.Format);
   if (faults.no_unaligned_block_textures && format && format->is_block() &&
