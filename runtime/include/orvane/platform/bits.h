@@ -27,6 +27,12 @@ constexpr bool bit_scan_forward(T value, uint32_t* index) {
   return true;
 }
 
+// Calls the function with the index of each set bit, the lowest first.
+template <std::unsigned_integral T, typename Function>
+constexpr void ForEachSetBit(T mask, Function function) {
+  for (; mask; mask &= mask - 1) function(tzcnt(mask));
+}
+
 // The next multiple of `unit`, which need not be a power of two.
 template <std::unsigned_integral T>
 constexpr T AlignUp(T value, std::type_identity_t<T> unit) {

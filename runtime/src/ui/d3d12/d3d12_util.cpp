@@ -39,6 +39,28 @@ ComPtr<ID3D12Resource> CreateResource(const D3D12Provider& provider,
   return resource;
 }
 
+ComPtr<ID3D12Heap> CreateTileHeap(const D3D12Provider& provider, uint64_t size) {
+  const D3D12_HEAP_DESC description = {
+      .SizeInBytes = size,
+      .Properties = kDefaultHeapProperties,
+      .Flags = provider.GetHeapFlagCreateNotZeroed() | D3D12_HEAP_FLAG_ALLOW_ONLY_BUFFERS};
+  ComPtr<ID3D12Heap> heap;
+  if (FAILED(provider.GetDevice()->CreateHeap(&description, IID_PPV_ARGS(&heap)))) return nullptr;
+  return heap;
+}
+
+void MapTileHeap(const D3D12Provider& provider, ID3D12Resource* buffer, uint64_t offset,
+                 ID3D12Heap* heap, uint64_t size) {
+  constexpr uint32_t kTileSize = D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
+  const D3D12_TILED_RESOURCE_COORDINATE start = {.X = static_cast<UINT>(offset / kTileSize)};
+  const D3D12_TILE_REGION_SIZE region = {.NumTiles = static_cast<UINT>(size / kTileSize)};
+  const D3D12_TILE_RANGE_FLAGS range_flags = D3D12_TILE_RANGE_FLAG_NONE;
+  const UINT heap_start = 0;
+  provider.GetDirectQueue()->UpdateTileMappings(buffer, 1, &start, &region, heap, 1, &range_flags,
+                                                &heap_start, &region.NumTiles,
+                                                D3D12_TILE_MAPPING_FLAG_NONE);
+}
+
 uint8_t* MapForWriting(ID3D12Resource* buffer) {
   constexpr D3D12_RANGE kNothingRead{};
   void* mapping;

@@ -29,6 +29,7 @@ class PageBitmap {
     ForEachBitWord(run,
                    [&](uint32_t index, uint64_t mask) { set_word(index, word(index) & ~mask); });
   }
+  bool IsAnySet(BitRun run) const { return Find(run.first, run.end(), true) < run.end(); }
   bool AreAllSet(BitRun run) const {
     uint64_t missing = 0;
     ForEachBitWord(run, [&](uint32_t index, uint64_t mask) { missing |= ~word(index) & mask; });

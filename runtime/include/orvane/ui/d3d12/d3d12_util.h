@@ -51,6 +51,11 @@ ComPtr<ID3D12Resource> CreateResource(const D3D12Provider& provider,
                                       const D3D12_HEAP_PROPERTIES& heap,
                                       const D3D12_RESOURCE_DESC& description,
                                       D3D12_RESOURCE_STATES state);
+// Memory for tiled buffers, and its place in one; a heap may have places in several. Sizes and
+// offsets are bytes, in whole tiles. The mapping goes on the direct queue at once.
+ComPtr<ID3D12Heap> CreateTileHeap(const D3D12Provider& provider, uint64_t size);
+void MapTileHeap(const D3D12Provider& provider, ID3D12Resource* buffer, uint64_t offset,
+                 ID3D12Heap* heap, uint64_t size);
 // All of an upload buffer, to be written only.
 uint8_t* MapForWriting(ID3D12Resource* buffer);
 

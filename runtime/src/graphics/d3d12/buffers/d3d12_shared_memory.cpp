@@ -185,26 +185,14 @@ bool D3D12SharedMemory::AllocateSparseHostGpuMemoryRange(uint32_t offset_allocat
   if (length_allocations == 0) return true;
   const D3D12Provider& provider = command_processor_.GetD3D12Provider();
   const uint32_t size = length_allocations << kAllocationSizeLog2;
-  const D3D12_HEAP_DESC description = {
-      .SizeInBytes = size,
-      .Properties = util::kDefaultHeapProperties,
-      .Flags = provider.GetHeapFlagCreateNotZeroed() | D3D12_HEAP_FLAG_ALLOW_ONLY_BUFFERS};
-  ComPtr<ID3D12Heap> heap;
-  if (FAILED(provider.GetDevice()->CreateHeap(&description, IID_PPV_ARGS(&heap)))) {
+  const ComPtr<ID3D12Heap> heap = util::CreateTileHeap(provider, size);
+  if (!heap) {
     log::Error(log::gpu_category(), "Shared memory: Failed to create a tile heap");
     return false;
   }
   tile_heaps_.push_back(heap);
-
-  constexpr uint32_t kTileSize = D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
-  const D3D12_TILED_RESOURCE_COORDINATE start = {.X = (offset_allocations << kAllocationSizeLog2) /
-                                                      kTileSize};
-  const D3D12_TILE_REGION_SIZE region = {.NumTiles = size / kTileSize};
-  const D3D12_TILE_RANGE_FLAGS range_flags = D3D12_TILE_RANGE_FLAG_NONE;
-  const UINT heap_start = 0;
-  provider.GetDirectQueue()->UpdateTileMappings(GetBuffer(), 1, &start, &region, heap.Get(), 1,
-                                                &range_flags, &heap_start, &region.NumTiles,
-                                                D3D12_TILE_MAPPING_FLAG_NONE);
+  util::MapTileHeap(provider, GetBuffer(), offset_allocations << kAllocationSizeLog2, heap.Get(),
+                    size);
   command_processor_.NotifyQueueOperationsDoneDirectly();
   return true;
 }

@@ -120,7 +120,9 @@ class TextureCache {
   struct TextureLoadRequest;
   class LoadQueue;
 
-  // Each returns the bindings that it has changed.
+  static constexpr uint32_t kMaxTexturesPerDraw = 2 * xenos::kTextureFetchConstantCount;
+
+  // Each returns a mask of the bindings that it has changed.
   uint32_t ResetBindings();
   uint32_t UpdateBinding(uint32_t index, LoadQueue& queue);
 
@@ -130,6 +132,7 @@ class TextureCache {
   void LoadTextures(std::span<Texture* const> textures);
   // From here on the levels count as up to date, unless LoadOutdatedLevels fails.
   static bool CollectOutdatedRanges(Texture& texture, TextureLoadRequest& request_out);
+  bool RequestGuestData(std::span<const TextureLoadRequest> requests);
   bool LoadOutdatedLevels(const TextureLoadRequest& request, bool is_resident);
 
   const RegisterFile& register_file_;

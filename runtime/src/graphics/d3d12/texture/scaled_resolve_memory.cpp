@@ -1,0 +1,183 @@
+#include "graphics/d3d12/texture/scaled_resolve_memory.h"
+
+#include <orvane/core/log.h>
+#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/shared_memory/shared_memory.h>
+#include <orvane/platform/bits.h>
+#include <orvane/ui/d3d12/d3d12_provider.h>
+#include <orvane/ui/d3d12/d3d12_util.h>
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+namespace orvane::graphics::d3d12 {
+
+namespace {
+
+namespace util = ui::d3d12::util;
+
+constexpr uint64_t kGiB = 1 << 30;
+constexpr uint64_t kWindowSize = 2 * kGiB;
+constexpr uint64_t kHeapSize = 16 << 20;
+
+bool IsInsideMemory(uint32_t start, uint32_t length) {
+  return uint64_t{start} + length <= SharedMemory::kBufferSize;
+}
+
+}  // namespace
+
+DXGI_FORMAT GetUintElementFormat(uint32_t element_size_log2) {
+  constexpr DXGI_FORMAT kFormats[] = {DXGI_FORMAT_R8_UINT, DXGI_FORMAT_R16_UINT,
+                                      DXGI_FORMAT_R32_UINT, DXGI_FORMAT_R32G32_UINT,
+                                      DXGI_FORMAT_R32G32B32A32_UINT};
+  return element_size_log2 < std::size(kFormats) ? kFormats[element_size_log2]
+                                                 : DXGI_FORMAT_UNKNOWN;
+}
+
+ScaledResolveMemory::ScaledResolveMemory(D3D12CommandServices& command_processor,
+                                         uint32_t scale_area)
+    : command_processor_(command_processor),
+      scale_area_(scale_area),
+      size_(uint64_t{SharedMemory::kBufferSize} * scale_area),
+      heaps_(size_ / kHeapSize),
+      windows_(std::max<uint64_t>((size_ - 1) / kGiB, 1)),
+      owners_(DivideRoundingUp(size_, kGiB)) {
+  for (size_t i = 0; i < windows_.size(); ++i) windows_[i].start = i * kGiB;
+}
+
+void ScaledResolveMemory::BeginSubmission() {
+  for (ScaledResolveBuffer& window : windows_) window.uav_barrier_pending = false;
+  std::ranges::fill(owners_, nullptr);
+  current_window_ = nullptr;
+}
+
+ScaledResolveMemory::ScaledRange ScaledResolveMemory::Scale(uint32_t start, uint32_t length,
+                                                            uint32_t alignment_log2) const {
+  const uint64_t scaled_start = uint64_t{start} * scale_area_;
+  const uint64_t aligned = AlignUp(uint64_t{length} * scale_area_, uint64_t{1} << alignment_log2);
+  return {scaled_start, std::min(aligned, size_ - scaled_start)};
+}
+
+uint32_t ScaledResolveMemory::LastWindowAt(uint64_t address) const {
+  return static_cast<uint32_t>(std::min<uint64_t>(address / kGiB, windows_.size() - 1));
+}
+
+uint32_t ScaledResolveMemory::FirstWindowAt(uint64_t address) const {
+  return address < kGiB ? 0 : LastWindowAt(address - kGiB);
+}
+
+bool ScaledResolveMemory::Commit(uint32_t start, uint32_t length, uint32_t alignment_log2) {
+  if (length == 0) return true;
+  if (!IsInsideMemory(start, length)) return false;
+  const ScaledRange range = Scale(start, length, alignment_log2);
+  // Every window over a heap exists before the heap, which is mapped only once.
+  for (uint32_t i = FirstWindowAt(range.start); i <= LastWindowAt(range.last()); ++i) {
+    if (!windows_[i].resource && !CreateWindowBuffer(windows_[i])) return false;
+  }
+  for (auto i = static_cast<uint32_t>(range.start / kHeapSize); i <= range.last() / kHeapSize;
+       ++i) {
+    if (!heaps_[i] && !CreateHeap(i)) return false;
+  }
+  return true;
+}
+
+bool ScaledResolveMemory::CreateWindowBuffer(ScaledResolveBuffer& window) {
+  const D3D12_RESOURCE_DESC description = util::DescribeBuffer(
+      std::min(kWindowSize, size_ - window.start), D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  if (FAILED(command_processor_.GetD3D12Provider().GetDevice()->CreateReservedResource(
+          &description, window.state, nullptr, IID_PPV_ARGS(&window.resource)))) {
+    log::Error(log::gpu_category(),
+               "D3D12TextureCache: Failed to create a 2 GB tiled buffer for draw resolution "
+               "scaling");
+    return false;
+  }
+  return true;
+}
+
+bool ScaledResolveMemory::CreateHeap(uint32_t index) {
+  const ui::d3d12::D3D12Provider& provider = command_processor_.GetD3D12Provider();
+  heaps_[index] = util::CreateTileHeap(provider, kHeapSize);
+  if (!heaps_[index]) {
+    log::Error(log::gpu_category(),
+               "D3D12TextureCache: Failed to create a scaled resolve tile heap");
+    return false;
+  }
+  const uint64_t address = index * kHeapSize;
+  for (uint32_t i = FirstWindowAt(address); i <= LastWindowAt(address); ++i) {
+    util::MapTileHeap(provider, windows_[i].resource.Get(), address - windows_[i].start,
+                      heaps_[index].Get(), kHeapSize);
+  }
+  command_processor_.NotifyQueueOperationsDoneDirectly();
+  return true;
+}
+
+uint32_t ScaledResolveMemory::heap_count() const {
+  return static_cast<uint32_t>(heaps_.size() - std::ranges::count(heaps_, ComPtr<ID3D12Heap>()));
+}
+
+bool ScaledResolveMemory::Select(uint32_t start, uint32_t length, uint32_t alignment_log2) {
+  if (length == 0 || !IsInsideMemory(start, length)) return false;
+  const ScaledRange range = Scale(start, length, alignment_log2);
+  ScaledResolveBuffer* const earlier = &windows_[FirstWindowAt(range.last())];
+  ScaledResolveBuffer* const later = &windows_[LastWindowAt(range.start)];
+  if (earlier > later) return false;
+
+  // Of two, the one that needs fewer barriers.
+  const std::span owners(&owners_[range.start / kGiB], &owners_[range.last() / kGiB] + 1);
+  ScaledResolveBuffer* const chosen =
+      std::ranges::count(owners, earlier) > std::ranges::count(owners, later) ? earlier : later;
+  if (!chosen->resource) return false;
+  for (ScaledResolveBuffer*& owner : owners) {
+    if (owner && owner != chosen) {
+      command_processor_.PushAliasingBarrier(owner->resource.Get(), chosen->resource.Get());
+      owner->uav_barrier_pending = false;
+    }
+    owner = chosen;
+  }
+  current_window_ = chosen;
+  current_range_ = range;
+  return true;
+}
+
+D3D12TextureCache::ScaledResolveRange ScaledResolveMemory::current_range() const {
+  if (!current_window_) return {};
+  return {.window = current_window_->resource.Get(),
+          .offset = current_range_.start - current_window_->start,
+          .length = current_range_.length};
+}
+
+void ScaledResolveMemory::Transition(D3D12_RESOURCE_STATES state) {
+  ScaledResolveBuffer& window = *current_window_;
+  // A transition waits for the writes too.
+  if (std::exchange(window.uav_barrier_pending, false) && state == window.state) {
+    command_processor_.PushUAVBarrier(window.resource.Get());
+  }
+  command_processor_.PushTransitionBarrier(window.resource.Get(),
+                                           std::exchange(window.state, state), state);
+}
+
+void ScaledResolveMemory::MarkWritten() {
+  current_window_->uav_barrier_pending =
+      current_window_->state == D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
+}
+
+void ScaledResolveMemory::WriteSrv(D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                                   uint32_t element_size_log2) const {
+  const auto [window, offset, length] = current_range();
+  util::CreateBufferTypedSRV(command_processor_.GetD3D12Provider().GetDevice(), handle, window,
+                             GetUintElementFormat(element_size_log2),
+                             static_cast<uint32_t>(length >> element_size_log2),
+                             offset >> element_size_log2);
+}
+
+void ScaledResolveMemory::WriteUav(D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                                   uint32_t element_size_log2) const {
+  const auto [window, offset, length] = current_range();
+  util::CreateBufferTypedUAV(command_processor_.GetD3D12Provider().GetDevice(), handle, window,
+                             GetUintElementFormat(element_size_log2),
+                             static_cast<uint32_t>(length >> element_size_log2),
+                             offset >> element_size_log2);
+}
+
+}  // namespace orvane::graphics::d3d12
