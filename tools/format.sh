@@ -17,3 +17,12 @@ elif ! for_all_files clang-format --dry-run --Werror 2>/dev/null; then
     done' sh | sort
   exit 1
 fi
+
+# Threads end by an exception, which nobody may keep.
+swallowing=$(grep -rlPz --include='*.cpp' --include='*.h' \
+  'catch \(\.\.\.\) \{(?![^;]*LetThreadEndPass)' runtime src generated/sample || true)
+if [ -n "$swallowing" ]; then
+  echo "A catch (...) does not begin with compat::LetThreadEndPass() in:"
+  echo "$swallowing"
+  exit 1
+fi

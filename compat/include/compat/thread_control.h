@@ -13,6 +13,9 @@
 
 namespace compat {
 
+// The first statement of every `catch (...)`; tools/format.sh looks for it.
+void LetThreadEndPass();
+
 // The code in [begin, end) may be left at any instruction: it has unwind tables for all of them
 // (-fnon-call-exceptions, -fasynchronous-unwind-tables), no destructors and no noexcept functions.
 // At most 64 ranges at a time; in code beyond them only waits stop a thread.

@@ -1,23 +1,31 @@
 #include "net/testing/test_sockets.h"
+#include "testing/own_network.h"
 
 namespace compat {
 namespace {
 
+using orvane::testing::IsInOwnNetwork;
+
+constexpr const char* kAdapter =
+    "ip link add va type veth peer name vb; ip address add 10.9.0.1/24 broadcast + dev va; "
+    "ip link set va up; ip link set vb up";
+constexpr ULONG kAdapterAddress = 0x0A090001;
 constexpr ULONG kLoopbackBroadcast = 0x7FFFFFFF;
 
 TEST(Broadcast, ReachesSocketsBoundToAnAddress) {
+  if (!IsInOwnNetwork(kAdapter)) return;
   TestSocket receiver(SOCK_DGRAM), sender(SOCK_DGRAM);
-  receiver.Bind(INADDR_LOOPBACK);
-  sender.Bind(INADDR_LOOPBACK).SetOption(SO_BROADCAST, 1);
+  receiver.Bind(kAdapterAddress);
+  sender.Bind(kAdapterAddress).SetOption(SO_BROADCAST, 1);
   const USHORT port = ntohs(receiver.Local().sin_port);
 
-  EXPECT_EQ(receiver.Local().sin_addr.s_addr, htonl(INADDR_LOOPBACK));
-  for (const ULONG address : {kLoopbackBroadcast, INADDR_BROADCAST, INADDR_LOOPBACK}) {
+  EXPECT_EQ(receiver.Local().sin_addr.s_addr, htonl(kAdapterAddress));
+  for (const ULONG address : {kAdapterAddress | 0xFF, INADDR_BROADCAST, kAdapterAddress}) {
     SCOPED_TRACE(address);
     EXPECT_EQ(sender.SendTo(Address(port, address), "anybody?"), 8) << WSAGetLastError();
     sockaddr_in from = {};
     EXPECT_EQ(receiver.Receive(&from), "anybody?");
-    EXPECT_EQ(from.sin_addr.s_addr, htonl(INADDR_LOOPBACK));
+    EXPECT_EQ(from.sin_addr.s_addr, htonl(kAdapterAddress));
     EXPECT_EQ(receiver.SendTo(from, "I"), 1);
     EXPECT_EQ(sender.Receive(), "I");
   }
@@ -41,6 +49,24 @@ TEST(Broadcast, BindingCanBeTriedAgain) {
   EXPECT_EQ(WSAGetLastError(), WSAEADDRINUSE);
   second.Bind();
   EXPECT_EQ(first.SendTo(second.Local(), "text"), 4);
+  EXPECT_EQ(second.Receive(), "text");
+}
+
+TEST(Broadcast, AFailedBindingTiesTheSocketToNoDevice) {
+  if (!IsInOwnNetwork(kAdapter)) return;
+  TestSocket first(SOCK_DGRAM), second(SOCK_DGRAM), sender(SOCK_DGRAM);
+  const sockaddr_in taken = first.Bind(kAdapterAddress).Local();
+  EXPECT_EQ(bind(second, Generic(taken), sizeof taken), SOCKET_ERROR);
+  second.Bind(INADDR_ANY);
+  EXPECT_EQ(sender.SendTo(Address(ntohs(second.Local().sin_port)), "text"), 4);
+  EXPECT_EQ(second.Receive(), "text");
+}
+
+TEST(Broadcast, EachLoopbackAddressIsAHostOfItsOwn) {
+  TestSocket first(SOCK_DGRAM), second(SOCK_DGRAM);
+  const sockaddr_in other = Address(ntohs(first.Bind().Local().sin_port), INADDR_LOOPBACK + 1);
+  ASSERT_EQ(bind(second, Generic(other), sizeof other), 0) << WSAGetLastError();
+  EXPECT_EQ(first.SendTo(other, "text"), 4);
   EXPECT_EQ(second.Receive(), "text");
 }
 

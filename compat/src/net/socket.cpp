@@ -1,16 +1,39 @@
 #include "socket.h"
 
 #include <fcntl.h>
-#include <net/if.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <utility>
 
 #include "devices.h"
 #include "host_address.h"
 
 namespace compat {
+namespace {
+
+int BindHost(int descriptor, Endpoint local) {
+  const sockaddr_in address = HostAddress(local);
+  return ::bind(descriptor, Generic(address), sizeof address) == 0 ? 0 : WinSockError(errno);
+}
+
+bool IsShared(int descriptor) {
+  int value = 0;
+  socklen_t length = sizeof value;
+  getsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &value, &length);
+  return value != 0;
+}
+
+// The name of the device that has the address. Empty for the addresses of the loopback device, each
+// of which is a host of its own.
+std::string AdapterOf(uint32_t address) {
+  if (address == INADDR_ANY || ntohl(address) >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET) return {};
+  for (const NetworkDevice& device : NetworkDevices()) {
+    if (std::ranges::count(device.addresses, address, &DeviceAddress::address)) return device.name;
+  }
+  return {};
+}
+
+}  // namespace
 
 int Socket::Create(int family, int type, int protocol, std::shared_ptr<Socket>* out) {
   if (family != AF_INET) return WSAEAFNOSUPPORT;
@@ -29,41 +52,46 @@ Socket::~Socket() {
 void Socket::OnHandlesClosed() {
   static const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
   is_closed_ = true;
+  if (is_stream_) HostOption(SOL_SOCKET, SO_REUSEADDR, 1);  // what lingers keeps nobody out
   dup3(nothing, descriptor_, O_CLOEXEC);
   EndDescriptorWaits();
 }
 
 int Socket::Bind(Endpoint local) {
-  uint32_t asked = INADDR_ANY;
-  if (is_stream_) {
-    // Ports of connections that ended lately can be used at once, as everybody expects here.
+  if (has_port_) return WSAEINVAL;
+  const std::string device = is_stream_ ? "" : AdapterOf(local.address);
+  int error = device.empty() ? BindHost(descriptor_, local) : BindToDevice(device, local);
+  if (is_stream_ && error == WSAEADDRINUSE && !IsShared(descriptor_)) {
+    // Ports of connections that ended lately can be used at once, as everybody expects here. Those
+    // have this option; sockets that are only bound do not, and keep their ports.
     HostOption(SOL_SOCKET, SO_REUSEADDR, 1);
-  } else if (local.address != INADDR_ANY && BindToDevice(local.address)) {
-    std::swap(asked, local.address);
+    error = BindHost(descriptor_, local);
+    HostOption(SOL_SOCKET, SO_REUSEADDR, 0);
   }
-  const sockaddr_in address = HostAddress(local);
-  if (::bind(descriptor_, Generic(address), sizeof address) != 0) return WinSockError(errno);
-  local_address_ = asked;
-  has_port_ = true;
-  return 0;
+  has_port_ = error == 0;
+  return error;
 }
 
 // A socket bound to a device's own address gets no broadcasts from the host. One that takes every
 // address, but of this device only, does.
-bool Socket::BindToDevice(uint32_t address) {
-  for (const NetworkDevice& device : NetworkDevices()) {
-    if (std::ranges::find(device.addresses, address, &DeviceAddress::address) ==
-        device.addresses.end()) {
-      continue;
+int Socket::BindToDevice(const std::string& device, Endpoint local) {
+  const auto bind = [&](int descriptor) {
+    if (setsockopt(descriptor, SOL_SOCKET, SO_BINDTODEVICE, device.c_str(),
+                   static_cast<socklen_t>(device.size())) != 0) {
+      return BindHost(descriptor, local);
     }
-    char bound[IFNAMSIZ] = {};
-    socklen_t length = sizeof bound;
-    getsockopt(descriptor_, SOL_SOCKET, SO_BINDTODEVICE, bound, &length);
-    return device.name == bound ||  // since an earlier attempt; it cannot be done twice
-           setsockopt(descriptor_, SOL_SOCKET, SO_BINDTODEVICE, device.name.c_str(),
-                      static_cast<socklen_t>(device.name.size())) == 0;
-  }
-  return false;
+    return BindHost(descriptor, {INADDR_ANY, local.port});
+  };
+  // No ordinary user gets a socket off its device again, so another one tries first.
+  const int probe = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  if (probe < 0) return WinSockError(errno);
+  const int is_shared = IsShared(descriptor_);
+  setsockopt(probe, SOL_SOCKET, SO_REUSEADDR, &is_shared, sizeof is_shared);
+  int error = bind(probe);
+  close(probe);
+  if (error == 0) error = bind(descriptor_);
+  if (error == 0) local_address_ = local.address;
+  return error;
 }
 
 int Socket::Shutdown(int how) {

@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <string>
 
 #include "descriptor_wait.h"
 #include "kernel/sync/waitable.h"
@@ -61,7 +62,7 @@ class Socket final : public KernelObject {
 
   Socket(int descriptor, bool is_stream) : descriptor_(descriptor), is_stream_(is_stream) {}
 
-  bool BindToDevice(uint32_t address);
+  int BindToDevice(const std::string& device, Endpoint local);
   Connection UpdateConnection();
   int HostOption(int level, int option, int value);
 

@@ -4,6 +4,8 @@
 namespace compat {
 
 int Socket::Listen(int backlog) {
+  // Past the connections that linger on the port. A listener keeps other sockets out all the same.
+  if (is_stream_) HostOption(SOL_SOCKET, SO_REUSEADDR, 1);
   if (::listen(descriptor_, backlog) != 0) return WinSockError(errno);
   std::lock_guard guard(connection_lock_);
   connection_ = Connection::kListening;

@@ -200,6 +200,17 @@ TEST(WinSock, AListenersPortIsFreeAtOnce) {
   EXPECT_EQ(listen(next, 1), 0);
 }
 
+TEST(WinSock, StreamsShareAPortOnlyWhenTheyAskForIt) {
+  for (const bool reuses : {false, true}) {
+    TestSocket first(SOCK_STREAM), second(SOCK_STREAM);
+    first.SetOption(SO_REUSEADDR, reuses);
+    second.SetOption(SO_REUSEADDR, reuses);
+    const sockaddr_in taken = first.Bind().Local();
+    const int error = bind(second, Generic(taken), sizeof taken) ? WSAGetLastError() : 0;
+    EXPECT_EQ(error, reuses ? 0 : WSAEADDRINUSE);
+  }
+}
+
 TEST(WinSock, TellsItsVersion) {
   const struct {
     int line;

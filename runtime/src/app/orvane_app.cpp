@@ -112,8 +112,8 @@ bool OrvaneApp::LoadGame() {
   std::string entry_path = "game:\\default.xex";
   OnConfigureEntrypoint(entry_path);
   const std::filesystem::path host_path = HostPathOf(entry_path, runtime_->game_data_root());
-  std::error_code error;
-  if (!std::filesystem::is_regular_file(host_path, error)) {
+  if (filesystem::FileInfo info;
+      !filesystem::GetInfo(host_path, &info) || info.type != filesystem::FileInfo::Type::kFile) {
     return Refuse("Entrypoint XEX not found: " + filesystem::PathToUtf8(host_path));
   }
   if (const X_STATUS status = runtime_->LoadXexImage(entry_path); XFailed(status)) {

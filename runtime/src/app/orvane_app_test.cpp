@@ -344,6 +344,11 @@ TEST_F(OrvaneAppTest, EndsWithTheGame) {
   EXPECT_THAT(LogLines(), IsSupersetOf({"The game ended with code 5", "Execution complete"}));
 }
 
+TEST_F(OrvaneAppTest, FindsTheExecutableInAnyCase) {
+  rename(folder_ / "game/default.xex", folder_ / "game/Default.XEX");
+  EXPECT_EQ(Run({.image = ImageOf(short_game)}), 0);
+}
+
 TEST_F(OrvaneAppTest, EndsTheGameHoweverTheProgramEnds) {
   EXPECT_EQ(Run({.on_play = [](auto&) { PostQuitMessage(3); }}), 3);
   const auto fail = [](auto&...) { throw std::runtime_error("no luck"); };

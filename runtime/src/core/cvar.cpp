@@ -57,16 +57,6 @@ bool ValidateConstraints(const FlagEntry& entry, std::string_view value) {
   return true;
 }
 
-// What the sources said at start-up, in their order.
-void ApplySourcesToLate(const FlagEntry& variable) {
-  const Registry& all = registry();
-  if (!all.unknown_arguments.empty()) ApplyArguments(all.unknown_arguments, {&variable, 1});
-  if (all.reads_environment) ApplyEnvironmentTo(variable);
-  if (const auto found = all.unknown_keys.find(variable.name); found != all.unknown_keys.end()) {
-    SetFlagByName(found->first, found->second);
-  }
-}
-
 template <typename Predicate>
 std::vector<std::string> SortedNames(Predicate wanted) {
   Registry& all = registry();
@@ -88,6 +78,15 @@ Registry& registry() {
 FlagEntry* Registry::Find(std::string_view name) {
   const auto found = index.find(name);
   return found == index.end() ? nullptr : &entries[found->second];
+}
+
+void ApplySourcesToLate(const FlagEntry& variable) {
+  const Registry& all = registry();
+  if (!all.unknown_arguments.empty()) ApplyArguments(all.unknown_arguments, {&variable, 1});
+  if (all.reads_environment) ApplyEnvironmentTo(variable);
+  if (const auto found = all.unknown_keys.find(variable.name); found != all.unknown_keys.end()) {
+    SetFlagByName(found->first, found->second);
+  }
 }
 
 Registration RegisterFlag(FlagEntry entry) {

@@ -29,7 +29,7 @@ std::vector<std::string> ApplyArguments(std::vector<std::string> arguments,
   std::ranges::reverse(arguments);  // the parser takes them from the back
   try {
     parser.parse(std::move(arguments));
-  } catch (const CLI::ParseError& error) {
+  } catch (const std::exception& error) {  // for a switch with an unknown word, not the parser's
     std::fprintf(stderr, "cvar: CLI11  parse error: %s\n", error.what());
   }
   return parser.remaining();

@@ -57,6 +57,13 @@ FlagRegistrar DefineAs(FlagType type, const char* name, const char* category, co
   return FlagRegistrar(std::move(entry));
 }
 
+// A variable that comes late has taken its value before it had its constraints.
+void ApplySourcesAgain(const FlagEntry& entry) {
+  if (entry.get() == entry.default_value) return;
+  entry.parse(entry.default_value);
+  ApplySourcesToLate(entry);
+}
+
 }  // namespace
 
 FlagRegistrar Define(const char* name, const char* category, const char* about, bool& value) {
@@ -114,11 +121,15 @@ FlagRegistrar FlagRegistrar::range(double min, double max) && {
   apply([=](FlagEntry& entry) {
     entry.constraints.min = min;
     entry.constraints.max = max;
+    ApplySourcesAgain(entry);
   });
   return std::move(*this);
 }
 FlagRegistrar FlagRegistrar::allowed(std::initializer_list<std::string> values) && {
-  apply([=](FlagEntry& entry) { entry.constraints.allowed_values = values; });
+  apply([=](FlagEntry& entry) {
+    entry.constraints.allowed_values = values;
+    ApplySourcesAgain(entry);
+  });
   return std::move(*this);
 }
 FlagRegistrar FlagRegistrar::debug_only() && {

@@ -43,4 +43,7 @@ inline bool IsModified(const FlagEntry& entry) {
   return entry.get() != entry.default_value;
 }
 
+// Gives a variable what the sources said at start-up, in their order.
+void ApplySourcesToLate(const FlagEntry& variable);
+
 }  // namespace orvane::cvar

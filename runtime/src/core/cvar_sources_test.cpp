@@ -174,6 +174,23 @@ TEST_F(CvarSources, VariablesThatComeLaterAreSetToo) {
   }
 }
 
+TEST_F(CvarSources, VariablesThatComeLaterKeepToTheirConstraints) {
+  const TempFolder folder;
+  for (const auto& [written, expected] : {std::pair(50, 50), std::pair(500, 7)}) {
+    WriteText(folder / "veyra.toml", "source_late = " + std::to_string(written));
+    LoadConfig(folder / "veyra.toml");
+    int32_t value = 7;
+    const FlagRegistrar late = Define("source_late", "Test", "", value).range(1, 100);
+    EXPECT_EQ(value, expected);
+  }
+}
+
+TEST_F(CvarSources, ASwitchWithAnUnknownWordIsAParseError) {
+  ::testing::internal::CaptureStderr();
+  Parse({"--log_noisy=maybe"});
+  EXPECT_TRUE(::testing::internal::GetCapturedStderr().starts_with("cvar: CLI11  parse error: "));
+}
+
 TEST_F(CvarSources, FileThatDoesNotParseIsNamedOnTheErrorStream) {
   const TempFolder folder;
   WriteText(folder / "veyra.toml", "source_number = 7\n\nsource_text = oops\n");

@@ -55,20 +55,29 @@ Entry* Entry::FindChild(std::string_view name) {
   return similar;
 }
 
+void Entry::AddChild(std::unique_ptr<Entry> child) {
+  child->place_ = next_place_++;
+  children_.push_back(std::move(child));
+}
+
 Entry* Entry::GetChild(std::string_view name) {
-  const auto lock = LockTree();
-  Entry* const child = FindChild(name);
-  if (child && child->Refresh()) return child;
+  {
+    const auto lock = LockTree();
+    Entry* const child = FindChild(name);
+    if (child && child->Refresh()) return child;
+  }
   RefreshChildren();
+  const auto lock = LockTree();
   return FindChild(name);
 }
 
 Entry* Entry::IterateChildren(const WildcardEngine& engine, uint64_t* in_out_index) {
-  const auto lock = LockTree();
   if (*in_out_index == 0) RefreshChildren();
-  while (*in_out_index < children_.size()) {
-    Entry* const child = children_[(*in_out_index)++].get();
-    if (engine.Match(child->name_)) return child;
+  const auto lock = LockTree();
+  auto next = std::ranges::lower_bound(children_, *in_out_index, {}, &Entry::place_);
+  for (; next != children_.end(); ++next) {
+    *in_out_index = (*next)->place_ + 1;
+    if (engine.Match((*next)->name_)) return next->get();
   }
   return nullptr;
 }
@@ -76,13 +85,14 @@ Entry* Entry::IterateChildren(const WildcardEngine& engine, uint64_t* in_out_ind
 X_STATUS Entry::CreateChild(std::string_view name, bool is_directory, Entry** out_child) {
   *out_child = nullptr;
   if (!IsValidName(name)) return X_STATUS_OBJECT_NAME_INVALID;
-  const auto lock = LockTree();
-  if (!info_.is_directory()) return X_STATUS_NOT_A_DIRECTORY;
+  if (!this->is_directory()) return X_STATUS_NOT_A_DIRECTORY;
   if (GetChild(name)) return X_STATUS_OBJECT_NAME_COLLISION;
-  const X_STATUS status = CreateOnHost(name, is_directory);
-  if (XFailed(status)) return status;
-  RefreshChildren();
-  *out_child = FindChild(name);
+  {
+    const auto lock = LockTree();
+    const X_STATUS status = CreateOnHost(name, is_directory);
+    if (XFailed(status)) return status;
+  }
+  *out_child = GetChild(name);
   return *out_child ? X_STATUS_SUCCESS : X_STATUS_NO_SUCH_FILE;
 }
 
@@ -95,27 +105,31 @@ X_STATUS Entry::Rename(std::string_view new_path) {
   const std::string name = path ? string::FindNameFromPath(*path, U'\\') : "";
   if (!IsValidName(name)) return X_STATUS_OBJECT_NAME_INVALID;
 
-  const auto lock = LockTree();
+  std::unique_lock lock = LockTree();
+  const bool is_root = !parent_;
   Entry* new_parent = parent_;
+  lock.unlock();  // looking for names may list folders
   if (name != *path) {
     const auto below = PathBelow(*path, device_->mount_path());
     if (!below) return X_STATUS_NOT_SAME_DEVICE;
     if (below->empty()) return X_STATUS_OBJECT_NAME_COLLISION;
     new_parent = device_->ResolvePath(below->substr(0, below->size() - name.size()));
   }
-  if (!parent_) return X_STATUS_ACCESS_DENIED;
+  if (is_root) return X_STATUS_ACCESS_DENIED;
   if (!new_parent || !new_parent->is_directory()) return X_STATUS_OBJECT_PATH_NOT_FOUND;
   const Entry* const taken = new_parent->GetChild(name);
   if (taken && taken != this) return X_STATUS_OBJECT_NAME_COLLISION;
+
+  lock.lock();
   const X_STATUS status = MoveOnHost(new_parent, name);
   if (XFailed(status)) return status;
 
   auto& siblings = parent_->children_;
   const auto self = std::ranges::find(siblings, this, &std::unique_ptr<Entry>::get);
-  if (self != siblings.end()) {
+  if (new_parent != parent_ && self != siblings.end()) {
     std::unique_ptr<Entry> owned = std::move(*self);
     siblings.erase(self);
-    new_parent->children_.push_back(std::move(owned));
+    new_parent->AddChild(std::move(owned));
   }
   parent_ = new_parent;
   name_ = name;

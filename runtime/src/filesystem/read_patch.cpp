@@ -1,5 +1,6 @@
 #include <orvane/core/log.h>
 #include <orvane/filesystem/read_patch.h>
+#include <orvane/platform/filesystem.h>
 
 #include <algorithm>
 #include <cstring>
@@ -62,7 +63,7 @@ bool RegisterReadPatchSet(const std::filesystem::path& path, std::string_view la
 
 std::string ReadPatchKey(const std::filesystem::path& path) {
   std::error_code error;
-  std::filesystem::path normalised = std::filesystem::canonical(path, error);
+  std::filesystem::path normalised = std::filesystem::canonical(SpellAsOnDisk(path), error);
   if (error) normalised = std::filesystem::absolute(path, error).lexically_normal();
   const std::u8string text = normalised.u8string();
   return system::FoldName({reinterpret_cast<const char*>(text.data()), text.size()});

@@ -174,18 +174,19 @@ X_STATUS VirtualFileSystem::OpenFile(Entry* root_entry, std::string_view path,
   const Location location = Locate(full_path);
   if (!location.device) return X_STATUS_NO_SUCH_FILE;
 
-  Entry* entry;
-  {
-    // Of two threads that want to create the file, one does.
-    std::lock_guard region(runtime::GetGlobalCriticalMutex());
-    entry = location.device->ResolvePath(location.path);
-    if (entry) {
-      *out_action = ActionOnExisting(creation_disposition);
-    } else {
-      if (!Creates(creation_disposition)) return X_STATUS_NO_SUCH_FILE;
-      const X_STATUS status = Create(location.device.get(), location.path, is_directory, &entry);
-      if (XFailed(status)) return status;
-      *out_action = FileAction::kCreated;
+  *out_action = ActionOnExisting(creation_disposition);
+  Entry* entry = location.device->ResolvePath(location.path);
+  if (!entry) {
+    const X_STATUS status = Creates(creation_disposition)
+                                ? Create(location.device.get(), location.path, is_directory, &entry)
+                                : X_STATUS_NO_SUCH_FILE;
+    // Of two threads that want to create the file, one does and the other finds it.
+    if (status == X_STATUS_OBJECT_NAME_COLLISION)
+      entry = location.device->ResolvePath(location.path);
+    if (XSucceeded(status)) *out_action = FileAction::kCreated;
+    if (!entry) {
+      *out_action = FileAction::kDoesNotExist;
+      return status;
     }
   }
   if (*out_action == FileAction::kExists) return X_STATUS_OBJECT_NAME_COLLISION;

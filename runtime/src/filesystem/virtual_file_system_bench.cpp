@@ -4,8 +4,11 @@
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/platform/filesystem.h>
+#include <orvane/system/global_region.h>
 
+#include <chrono>
 #include <string>
+#include <thread>
 
 #include "testing/temp_folder.h"
 
@@ -38,6 +41,29 @@ void ResolvePath(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(disc.file_system.ResolvePath(kGuestPath));
 }
 BENCHMARK(ResolvePath)->ArgName("read_only")->Arg(0)->Arg(1);
+
+// A name that a writable folder of 5,000 files lacks, and how long others wait for the region.
+void Miss(benchmark::State& state) {
+  const testing::TempFolder game, mods;
+  for (int i = 0; i < 5000; ++i) {
+    testing::WriteText((state.range(0) ? mods : game) / std::to_string(i), "");
+  }
+  HostPathDevice device("\\Device\\Disc", game.path(), false, mods.path());
+  device.Initialize();
+  std::chrono::duration<double, std::milli> waited{};
+  std::jthread other([&](std::stop_token stop) {
+    while (!stop.stop_requested()) {
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+      const auto start = std::chrono::steady_clock::now();
+      std::lock_guard region(runtime::GetGlobalCriticalMutex());
+      waited += std::chrono::steady_clock::now() - start;
+    }
+  });
+  for (auto _ : state) benchmark::DoNotOptimize(device.ResolvePath("missing"));
+  other = {};
+  state.counters["region_ms"] = {waited.count(), benchmark::Counter::kAvgIterations};
+}
+BENCHMARK(Miss)->ArgName("mods")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 
 void OpenAndClose(benchmark::State& state) {
   Disc disc(state.range(0));

@@ -26,6 +26,14 @@ FileInfo InfoOf(const Data& data) {
   return info;
 }
 
+bool MakeFile(const std::filesystem::path& path, DWORD disposition) {
+  const HANDLE file = CreateFileW(WidePath(path).c_str(), 0, 0, nullptr, disposition,
+                                  FILE_ATTRIBUTE_NORMAL, nullptr);
+  if (file == INVALID_HANDLE_VALUE) return false;
+  CloseHandle(file);
+  return true;
+}
+
 }  // namespace
 
 std::string PathToUtf8(const std::filesystem::path& path) {
@@ -51,12 +59,22 @@ std::filesystem::path GetUserFolder() {
   return result;
 }
 
+std::filesystem::path SpellAsOnDisk(const std::filesystem::path& path) {
+  const auto wide = WidePath(path);
+  std::u16string spelt(GetLongPathNameW(wide.c_str(), nullptr, 0), u'\0');
+  const DWORD length =
+      GetLongPathNameW(wide.c_str(), spelt.data(), static_cast<DWORD>(spelt.size()));
+  return length != 0 && length < spelt.size() ? spelt.substr(0, length) : path;
+}
+
+bool CreateNewFile(const std::filesystem::path& path) {
+  return MakeFile(path, CREATE_NEW);
+}
+bool CreateFolder(const std::filesystem::path& path) {
+  return CreateDirectoryW(WidePath(path).c_str(), nullptr);
+}
 bool CreateEmptyFile(const std::filesystem::path& path) {
-  const HANDLE file = CreateFileW(WidePath(path).c_str(), 0, 0, nullptr, CREATE_ALWAYS,
-                                  FILE_ATTRIBUTE_NORMAL, nullptr);
-  if (file == INVALID_HANDLE_VALUE) return false;
-  CloseHandle(file);
-  return true;
+  return MakeFile(path, CREATE_ALWAYS);
 }
 
 bool MoveFileTo(const std::filesystem::path& path, const std::filesystem::path& new_path) {
@@ -95,10 +113,18 @@ bool GetInfo(const std::filesystem::path& path, FileInfo* out_info) {
 }
 
 std::vector<FileInfo> ListFiles(const std::filesystem::path& path) {
+  return TryListFiles(path).value_or(std::vector<FileInfo>());
+}
+
+std::optional<std::vector<FileInfo>> TryListFiles(const std::filesystem::path& path) {
   std::vector<FileInfo> files;
   WIN32_FIND_DATAW data;
   const HANDLE search = FindFirstFileW(WidePath(path / "*").c_str(), &data);
-  if (search == INVALID_HANDLE_VALUE) return files;
+  if (search == INVALID_HANDLE_VALUE) {
+    const DWORD error = GetLastError();
+    if (error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND) return files;
+    return std::nullopt;
+  }
   do {
     const std::filesystem::path name(data.cFileName);
     if (name == "." || name == "..") continue;

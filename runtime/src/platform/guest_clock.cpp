@@ -54,7 +54,7 @@ struct GuestClock {
       return last_guest_tick;
     }
     const uint64_t elapsed = now > last_host_tick ? now - last_host_tick : 0;
-    last_host_tick = now;
+    last_host_tick += elapsed;  // never back to a reading that waited for the lock
     last_guest_tick += elapsed * numerator / denominator;
     return last_guest_tick;
   }

@@ -6,6 +6,8 @@
 #include <thread>
 #include <vector>
 
+#include "testing/long_tests.h"
+
 ORVANE_CVAR_DECLARE(bool, clock_no_scaling);
 
 namespace orvane {
@@ -132,6 +134,21 @@ TEST_F(GuestClockTest, ScalesSecondsAndMicroseconds) {
     EXPECT_EQ(seconds, c.scaled_seconds) << "line " << c.line;
     EXPECT_EQ(microseconds, c.scaled_microseconds) << "line " << c.line;
   }
+}
+
+TEST_F(GuestClockTest, ManyReadersDoNotMakeItFast) {
+  const Moment start;
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 6; ++i) {
+    readers.emplace_back([reads = testing::Rounds(1'000'000, 100'000'000) / 6] {
+      for (int read = 0; read < reads; ++read) Clock::GuestTickCount();
+    });
+  }
+  readers.clear();
+  const Moment end;
+  const uint64_t guest_per_host = 50'000'000 / Clock::HostTickFrequency();
+  EXPECT_GE(end.guest - start.guest, (end.host_before - start.host_after) * guest_per_host);
+  EXPECT_LE(end.guest - start.guest, (end.host_after - start.host_before) * guest_per_host);
 }
 
 }  // namespace

@@ -146,6 +146,7 @@ X_STATUS Runtime::LoadXexImage(std::string_view guest_path) {
   if (const X_STATUS status = module->LoadFromFile(guest_path); XFailed(status)) {
     log::Error(log::sys_category(), "Runtime::LoadXexImage: Failed to load module, status {:08X}",
                status);
+    module->ReleaseHandle();  // and with it the memory of what was loaded
     return status;
   }
   kernel_state_->SetExecutableModule(std::move(module));

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <image_builder/xex_file.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/filesystem/virtual_file_system.h>
@@ -315,6 +316,22 @@ TEST_F(RuntimeTest, NeedsNoGameToComeUp) {
   EXPECT_FALSE(runtime.PrepareModuleLaunch()) << "nothing is loaded";
   EXPECT_THAT(log.lines(),
               Contains("error: Runtime::PrepareModuleLaunch: No executable module loaded"));
+}
+
+TEST_F(RuntimeTest, AnImageThatFailedToLoadMakesRoomForTheNextTry) {
+  const TempFolder game;
+  const image_builder::Image image = {
+      .entry_point = 0x82010000,
+      .sections = {{".text", 0x82010000, image_builder::SectionKind::kCode, {}, 0x1000}}};
+  const std::vector<uint8_t> bytes = image_builder::BuildXex(image).bytes;
+  WriteText(game / "default.xex", std::string(bytes.begin(), bytes.end()));
+  WriteText(game / "default.xexp", "XEX2");
+  Runtime runtime(game.path(), "", "", "");
+  ASSERT_EQ(runtime.Setup(RuntimeConfig{}), X_STATUS_SUCCESS);
+  cvar::SetFlagByName("xex_apply_patches", "true");
+  EXPECT_EQ(runtime.LoadXexImage("game:\\default.xex"), X_STATUS_UNSUCCESSFUL);
+  cvar::SetFlagByName("xex_apply_patches", "false");
+  EXPECT_EQ(runtime.LoadXexImage("game:\\default.xex"), X_STATUS_SUCCESS);
 }
 
 }  // namespace

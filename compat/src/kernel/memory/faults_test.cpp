@@ -1,8 +1,11 @@
 #include <errhandlingapi.h>
 #include <gtest/gtest.h>
+#include <handleapi.h>
 #include <memoryapi.h>
+#include <processthreadsapi.h>
 #include <pthread.h>
 #include <signal.h>
+#include <synchapi.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <winerror.h>
@@ -220,6 +223,26 @@ TEST_F(FaultDeathTest, NamesAStackThatIsFull) {
     Recurse(100'000'000);
   };
   EXPECT_EXIT(overflow(), testing::ExitedWithCode(42), "");
+}
+
+TEST_F(FaultTest, HandlersHaveALargeStackOfTheirOwn) {
+  Handle([&](EXCEPTION_POINTERS* pointers) {
+    volatile char deep[900 * 1024];
+    for (size_t i = 0; i < sizeof deep; i += 64) deep[i] = 0;
+    stack_t stack;
+    sigaltstack(nullptr, &stack);
+    EXPECT_GT(const_cast<char*>(deep), static_cast<char*>(stack.ss_sp));
+    return OpenPage(pointers);
+  });
+  Protect(PAGE_READONLY);
+  const auto write = [](LPVOID page) -> DWORD {
+    *static_cast<volatile char*>(page) = 0x5B;
+    return 0;
+  };
+  const HANDLE thread = CreateThread(nullptr, 0, write, page_, 0, nullptr);
+  WaitForSingleObject(thread, INFINITE);
+  CloseHandle(thread);
+  EXPECT_EQ(page_[0], 0x5B);
 }
 
 }  // namespace

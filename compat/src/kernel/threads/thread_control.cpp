@@ -61,6 +61,15 @@ void OnInterrupt(int, siginfo_t*, void* context) {
 
 }  // namespace
 
+void LetThreadEndPass() {
+  try {
+    throw;
+  } catch (const ThreadEnd&) {
+    throw;
+  } catch (...) {
+  }
+}
+
 void RegisterStoppableCode(const void* begin, const void* end) {
   std::lock_guard guard(ranges_mutex);
   const auto slot = std::ranges::find(ranges, 0u, [](auto& range) { return range.end.load(); });

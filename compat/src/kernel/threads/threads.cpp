@@ -4,6 +4,7 @@
 #include <linux/capability.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -22,7 +23,8 @@ namespace compat {
 namespace {
 
 constexpr size_t kSmallestStack = 1024 * 1024;  // costs address space only
-constexpr size_t kSignalStackSize = 64 * 1024;
+constexpr size_t kSignalStackSize = 1024 * 1024;
+constexpr size_t kSignalGuardSize = 1024 * 1024;  // frames may be large and sparse
 
 // The one function that programs look up, since old systems lack it.
 const BuiltInModule kernel32("kernel32.dll", {{"SetThreadDescription", &SetThreadDescription}});
@@ -35,17 +37,28 @@ struct StartArguments {
   LPVOID argument;
 };
 
-// Fault handlers run on it when the thread's own stack is used up. Lies in the first frame.
+// Fault handlers run on it, and with them the callbacks of devices. A thread for which the host has
+// no mapping left runs them on its own stack.
 class SignalStack {
  public:
   SignalStack() {
-    const stack_t stack{.ss_sp = memory_, .ss_flags = 0, .ss_size = sizeof memory_};
-    sigaltstack(&stack, &earlier_);
+    sigaltstack(nullptr, &earlier_);
+    if (mapping_ == MAP_FAILED) return;
+    const stack_t stack{.ss_sp = static_cast<char*>(mapping_) + kSignalGuardSize,
+                        .ss_flags = 0,
+                        .ss_size = kSignalStackSize};
+    if (mprotect(stack.ss_sp, stack.ss_size, PROT_READ | PROT_WRITE) == 0) {
+      sigaltstack(&stack, nullptr);
+    }
   }
-  ~SignalStack() { sigaltstack(&earlier_, nullptr); }
+  ~SignalStack() {
+    sigaltstack(&earlier_, nullptr);
+    if (mapping_ != MAP_FAILED) munmap(mapping_, kSignalGuardSize + kSignalStackSize);
+  }
 
  private:
-  alignas(64) char memory_[kSignalStackSize];
+  void* const mapping_ = mmap(nullptr, kSignalGuardSize + kSignalStackSize, PROT_NONE,
+                              MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
   stack_t earlier_;
 };
 

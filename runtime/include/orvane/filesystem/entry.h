@@ -62,7 +62,8 @@ class Entry {
 
   // The name is exact, or else differs in the case of ASCII letters only.
   Entry* GetChild(std::string_view name);
-  // The next child from the index on whose name matches; the index moves behind it.
+  // The next child from the index on whose name matches; the index moves behind it. An index
+  // stays good while children come, go and are renamed.
   Entry* IterateChildren(const WildcardEngine& engine, uint64_t* in_out_index);
   // Nothing of that name may be there.
   X_STATUS CreateChild(std::string_view name, bool is_directory, Entry** out_child);
@@ -72,16 +73,19 @@ class Entry {
   X_STATUS Rename(std::string_view new_path);
 
  protected:
+  // Takes over which children the host has. Called without the region: that can take long.
+  virtual void RefreshChildren() {}
+
   // All of these are called with the region held.
   Entry* parent() const { return parent_; }
   const std::string& current_name() const { return name_; }
   const EntryInfo& last_info() const { return info_; }
   void set_info(const EntryInfo& info) { info_ = info; }
   std::vector<std::unique_ptr<Entry>>& children() { return children_; }
+  void AddChild(std::unique_ptr<Entry> child);
 
   // Takes over what changed on the host. False when the entry is gone.
   virtual bool Refresh() { return true; }
-  virtual void RefreshChildren() {}
   // Makes the file or folder, not the entry.
   virtual X_STATUS CreateOnHost(std::string_view name, bool is_directory);
   virtual X_STATUS MoveOnHost(Entry* new_parent, std::string_view new_name);
@@ -93,7 +97,9 @@ class Entry {
   Entry* parent_;
   std::string name_;
   EntryInfo info_;
-  std::vector<std::unique_ptr<Entry>> children_;
+  uint64_t place_ = 0;  // among its siblings; none is given twice
+  uint64_t next_place_ = 0;
+  std::vector<std::unique_ptr<Entry>> children_;  // by their places
 };
 
 }  // namespace orvane::filesystem

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,13 @@ std::filesystem::path GetExecutableFolder();
 // The user's documents.
 std::filesystem::path GetUserFolder();
 
+// The functions here ignore case, and those of std::filesystem may not: they get this. A path that
+// does not exist stays as it is.
+std::filesystem::path SpellAsOnDisk(const std::filesystem::path& path);
+
+// Both fail when anything of that name is there.
+bool CreateNewFile(const std::filesystem::path& path);
+bool CreateFolder(const std::filesystem::path& path);
 // Makes the file, or empties it.
 bool CreateEmptyFile(const std::filesystem::path& path);
 // Also a folder. Never takes the place of what is there.
@@ -45,6 +53,8 @@ struct FileInfo {
 bool GetInfo(const std::filesystem::path& path, FileInfo* out_info);
 // What the folder holds, not what its folders hold, in the host's order.
 std::vector<FileInfo> ListFiles(const std::filesystem::path& path);
+// Tells a folder that holds nothing, or is not there, from one that cannot be read at present.
+std::optional<std::vector<FileInfo>> TryListFiles(const std::filesystem::path& path);
 
 // An open file, or folder. Several threads may use it: every transfer names its own offset. What
 // is asked for beyond 4 GiB less one byte is not moved.

@@ -142,6 +142,10 @@ class BaseHeap {
   bool QueryBaseAndSize(uint32_t* in_out_address, uint32_t* out_size);
   // What all of start..end (inclusive) allows: read-write, read-only or no access.
   PageAccess QueryRangeAccess(uint32_t start, uint32_t end);
+  // The same for guest code, which also reaches what other heaps have put behind these addresses.
+  virtual PageAccess QueryGuestAccess(uint32_t start, uint32_t end) {
+    return QueryRangeAccess(start, end);
+  }
   uint32_t CountFreePages();
   void ClearPageTable();
   void DumpMap();
@@ -150,6 +154,8 @@ class BaseHeap {
   bool Restore(stream::ByteStream* stream);
 
  protected:
+  void WarnOfClampedAlignment(uint32_t base_address, uint64_t alignment) const;
+
   struct Pages {
     uint32_t first;
     uint32_t count;

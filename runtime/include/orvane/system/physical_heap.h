@@ -41,6 +41,7 @@ class PhysicalHeap : public BaseHeap {
   bool Release(uint32_t base_address, uint32_t* out_region_size = nullptr) override;
   bool Protect(uint32_t address, uint32_t size, MemoryProtect protect,
                MemoryProtect* old_protect = nullptr) override;
+  PageAccess QueryGuestAccess(uint32_t start, uint32_t end) override;
 
   // Watches those pages of the range that the guest may write. Without watch, nothing changes.
   void WatchPhysicalRange(PhysicalAddress address, uint32_t length, bool watch, bool no_access);

@@ -43,6 +43,7 @@ class XNotifyListener final : public XObject {
 
  protected:
   thread::WaitHandle* GetWaitHandle() override { return event_.get(); }
+  void OnLastHandleClosed() override;
 
  private:
   struct Notification {

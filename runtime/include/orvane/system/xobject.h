@@ -130,7 +130,7 @@ class XObject {
                                      stream::ByteStream* stream);
 
   // A zeroed record in guest memory that belongs to this object, or null.
-  void* AllocateGuestObject(uint32_t size);
+  void* AllocateGuestObject(uint64_t size);
   template <typename T>
   T* AllocateGuestObject() {
     return static_cast<T*>(AllocateGuestObject(sizeof(T)));
@@ -139,6 +139,8 @@ class XObject {
  protected:
   // After a wait on the object succeeded, on the waiting thread.
   virtual void WaitCallback() {}
+  // With the global critical region held.
+  virtual void OnLastHandleClosed() {}
   // The host object behind this one; null when nobody can wait for it.
   virtual thread::WaitHandle* GetWaitHandle() { return nullptr; }
 
@@ -167,6 +169,7 @@ class XObject {
   // These want the global critical region.
   void AddHandle(X_HANDLE handle);
   void RemoveHandle(X_HANDLE handle);
+  bool Mirrors(const X_DISPATCHER_HEADER* record) const;
 
   KernelState* kernel_state_;
   const Type type_;
@@ -178,6 +181,9 @@ class XObject {
   std::string name_;
   uint32_t guest_object_ = 0;
   bool is_guest_object_allocated_ = false;
+  // The game's own record that the object was made from. No save stream holds it.
+  const X_DISPATCHER_HEADER* origin_ = nullptr;
+  bool is_restored_ = false;
 };
 
 // Guest timeouts count 100 ns units: negative ones from now on, the others are over at once. Never

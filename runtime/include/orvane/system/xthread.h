@@ -17,6 +17,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 
 namespace orvane::system {
 
@@ -139,7 +140,12 @@ class XThread : public XObject {
   class ApcLock;
   uint32_t TakeApc(uint8_t processor_mode);  // 0 without any
   void RunApc(uint32_t apc_address);
-  void FreeQueuedApcs();
+  void FreeOwnApc(uint32_t address);
+
+  // The records of EnqueueApc that are still queued. The guest's lists cannot be trusted for this
+  // once the thread has ended: its own records may have lain on the stack.
+  std::mutex own_apcs_mutex_;
+  std::unordered_set<uint32_t> own_apcs_;
 
   CreationParams creation_params_;
   uint32_t thread_id_ = 0;

@@ -2,10 +2,13 @@
 #include <gtest/gtest.h>
 #include <orvane/filesystem/devices/host_path_device.h>
 #include <orvane/filesystem/file.h>
+#include <orvane/filesystem/read_patch.h>
 #include <orvane/filesystem/wildcard_engine.h>
 #include <orvane/platform/filesystem.h>
+#include <sys/resource.h>
 
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "testing/temp_folder.h"
@@ -249,6 +252,86 @@ TEST(HostPathDevice, MapsFiles) {
   EXPECT_EQ(std::string_view(reinterpret_cast<char*>(mapping->data()), mapping->size()), "text");
   EXPECT_FALSE(entry->OpenMapped(memory::MappedMemory::Mode::kReadWrite));
   EXPECT_FALSE(device->ResolvePath("")->can_map());
+}
+
+TEST(HostPathDevice, CreatingNeverEmptiesAFileThatTheHostTakesForTheSame) {
+  const TempFolder folder;
+  WriteText(folder / "Ärger.sav", "progress");
+  Entry* child;
+  EXPECT_EQ(Mount(folder.path(), false)->ResolvePath("")->CreateChild("ärger.sav", false, &child),
+            X_STATUS_OBJECT_NAME_COLLISION);
+  EXPECT_EQ(ReadText(folder / "Ärger.sav"), "progress");
+}
+
+TEST(HostPathDevice, SearchesFindEverythingThoughTheirHitsGo) {
+  for (const bool renames : {true, false}) {
+    const TempFolder folder;
+    for (const char letter : std::string("abcdef"))
+      WriteText(folder / (letter + std::string(".tmp")), "");
+    const auto device = Mount(folder.path(), false);
+    WildcardEngine rule;
+    rule.SetRule("*.tmp");
+    uint64_t index = 0;
+    std::string hits;
+    while (Entry* hit = device->ResolvePath("")->IterateChildren(rule, &index)) {
+      const std::string name = hit->name();
+      hits += name[0];
+      if (renames) {
+        EXPECT_EQ(hit->Rename(name + ".sav"), X_STATUS_SUCCESS);
+      } else {
+        remove(folder / name);
+        EXPECT_FALSE(device->ResolvePath(name));
+      }
+    }
+    EXPECT_EQ(hits, "abcdef");
+  }
+}
+
+TEST(HostPathDevice, ItsFolderMayBeSpeltInAnotherCase) {
+  const TempFolder folder;
+  create_directory(folder / "SAVE1");
+  Entry* child;
+  EXPECT_EQ(Mount(folder / "save1", false)->ResolvePath("")->CreateChild("slot", true, &child),
+            X_STATUS_SUCCESS);
+  EXPECT_TRUE(is_directory(folder / "SAVE1/slot"));
+}
+
+TEST(HostPathDevice, PatchesAModOfAnotherSpellingBehindALink) {
+  const TempFolder game, real, links;
+  WriteText(game / "data.bin", "game");
+  WriteText(real / "DATA.BIN", "mods");
+  create_directory_symlink(real.path(), links / "mods");
+  ASSERT_TRUE(RegisterReadPatchSet(links / "mods/DATA.BIN", "test", {{0, {'m'}, {'r'}}}));
+  EXPECT_EQ(Read(Mount(game.path(), true, links / "mods")->ResolvePath("data.bin")), "rods");
+}
+
+TEST(HostPathDevice, AListingThatFailedIsTriedAgain) {
+  const TempFolder folder;
+  WriteText(folder / "file", "");
+  const auto device = Mount(folder.path(), true);
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit no_descriptors = {0, limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &no_descriptors);
+  const Entry* const without_descriptors = device->ResolvePath("file");
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_FALSE(without_descriptors);
+  EXPECT_TRUE(device->ResolvePath("file"));
+}
+
+TEST(HostPathDevice, ListingsThatAChangeOvertookUndoNothing) {
+  const TempFolder folder;
+  const auto device = Mount(folder.path(), false);
+  std::jthread misses([&](std::stop_token stop) {
+    while (!stop.stop_requested()) device->ResolvePath("missing");
+  });
+  for (int i = 0; i < 100; ++i) {
+    const std::string name = std::to_string(i);
+    Entry* child;
+    ASSERT_EQ(device->ResolvePath("")->CreateChild(name, false, &child), X_STATUS_SUCCESS);
+    ASSERT_EQ(child->Rename(name + ".sav"), X_STATUS_SUCCESS);
+    ASSERT_EQ(device->ResolvePath(name + ".sav"), child);
+  }
 }
 
 }  // namespace

@@ -4,9 +4,8 @@
 #include <orvane/filesystem/read_patch.h>
 #include <orvane/system/global_region.h>
 
-#include <algorithm>
 #include <mutex>
-#include <system_error>
+#include <optional>
 #include <unordered_map>
 
 #include "filesystem/devices/host_path_file.h"
@@ -29,6 +28,37 @@ EntryInfo InfoOf(const FileInfo& host, bool is_read_only) {
       .access_timestamp = host.access_timestamp,
       .write_timestamp = host.write_timestamp,
   };
+}
+
+// What both folders hold together; an empty path is no folder.
+std::optional<std::vector<HostItem>> ListItems(const std::filesystem::path& host_folder,
+                                               const std::filesystem::path& mods_folder) {
+  const auto list = [](const std::filesystem::path& folder) {
+    return folder.empty() ? std::vector<FileInfo>() : TryListFiles(folder);
+  };
+  const auto host_files = list(host_folder), mod_files = list(mods_folder);
+  if (!host_files || !mod_files) return std::nullopt;
+
+  std::vector<HostItem> items;
+  std::unordered_map<std::string, size_t> places;  // by folded name
+  for (const FileInfo& info : *host_files) {
+    std::string name = PathToUtf8(info.name);
+    if (!IsValidName(name)) continue;
+    if (!mod_files->empty()) places.emplace(system::FoldName(name), items.size());
+    items.push_back({std::move(name), info, true, false});
+  }
+  for (const FileInfo& info : *mod_files) {
+    std::string name = PathToUtf8(info.name);
+    if (!IsValidName(name)) continue;
+    const auto [place, is_new] = places.emplace(system::FoldName(name), items.size());
+    if (is_new) {
+      items.push_back({std::move(name), info, false, true});
+    } else if (HostItem& covered = items[place->second]; covered.info.type == info.type) {
+      covered.info = info;  // no file takes the place of a folder
+      covered.is_in_mods = true;
+    }
+  }
+  return items;
 }
 
 }  // namespace
@@ -66,60 +96,42 @@ bool HostPathEntry::Refresh() {
   return true;
 }
 
-std::vector<HostItem> HostPathEntry::ListItems() const {
-  std::vector<HostItem> items;
-  const auto list = [](const std::filesystem::path& folder, auto add) {
-    for (FileInfo& info : ListFiles(folder)) {
-      std::string name = PathToUtf8(info.name);
-      if (IsValidName(name)) add(std::move(name), info);
-    }
-  };
-  if (is_in_host_folder_) {
-    list(PathIn(host_device().host_path()), [&](std::string name, const FileInfo& info) {
-      items.push_back({std::move(name), info, true, false});
-    });
+void HostPathEntry::RefreshChildren() {
+  HostPathDevice& device = host_device();
+  std::unique_lock region(runtime::GetGlobalCriticalMutex());
+  if (!last_info().is_directory() || (last_listing_ && device.is_read_only())) return;
+  // A listing that a rename overtook would undo it. The second try lets nobody in.
+  for (const bool holds_region : {false, true}) {
+    const uint64_t step = ++device.last_step_;
+    const auto host_folder = is_in_host_folder_ ? PathIn(device.host_path()) : "";
+    const auto mods_folder = is_in_mods_ ? PathIn(device.mods_path()) : "";
+    if (!holds_region) region.unlock();
+    const std::optional<std::vector<HostItem>> items = ListItems(host_folder, mods_folder);
+    if (!holds_region) region.lock();
+    if (!items || last_listing_ > step) return;
+    if (device.last_rename_ > step) continue;
+    last_listing_ = step;
+    return TakeOver(*items);
   }
-  if (is_in_mods_) {
-    list(PathIn(host_device().mods_path()), [&](std::string name, const FileInfo& info) {
-      const auto covered = std::ranges::find_if(
-          items, [&](const HostItem& item) { return system::IsSameName(item.name, name); });
-      if (covered == items.end()) {
-        items.push_back({std::move(name), info, false, true});
-      } else if (covered->info.type == info.type) {  // no file takes the place of a folder
-        covered->info = info;
-        covered->is_in_mods = true;
-      }
-    });
-  }
-  return items;
 }
 
-void HostPathEntry::RefreshChildren() {
-  if (!last_info().is_directory() || (are_children_known_ && host_device().is_read_only())) return;
-  are_children_known_ = true;
-  std::vector<HostItem> items = ListItems();
-  std::unordered_map<std::string_view, const HostItem*> new_items;
+void HostPathEntry::TakeOver(const std::vector<HostItem>& items) {
+  std::unordered_map<std::string_view, const HostItem*> new_items(items.size());
   for (const HostItem& item : items) new_items.emplace(item.name, &item);
-
-  // Those that are still there keep their places, which searches count.
-  std::vector<std::unique_ptr<Entry>> entries;
   for (std::unique_ptr<Entry>& child : children()) {
     auto& entry = static_cast<HostPathEntry&>(*child);
-    const auto item = new_items.find(entry.current_name());
-    if (item == new_items.end()) {
-      device()->KeepRemoved(std::move(child));
+    if (const auto item = new_items.extract(entry.current_name())) {
+      entry.Update(*item.mapped());
     } else {
-      entry.Update(*item->second);
-      new_items.erase(item);
-      entries.push_back(std::move(child));
+      device()->KeepRemoved(std::move(child));
     }
   }
+  std::erase(children(), nullptr);
   for (const HostItem& item : items) {
-    if (!new_items.contains(item.name)) continue;
-    entries.push_back(
-        std::make_unique<HostPathEntry>(static_cast<HostPathDevice*>(device()), this, item));
+    if (new_items.contains(item.name)) {
+      AddChild(std::make_unique<HostPathEntry>(&host_device(), this, item));
+    }
   }
-  children() = std::move(entries);
 }
 
 X_STATUS HostPathEntry::Refusal() {
@@ -166,10 +178,10 @@ std::unique_ptr<memory::MappedMemory> HostPathEntry::OpenMapped(memory::MappedMe
 X_STATUS HostPathEntry::CreateOnHost(std::string_view name, bool is_directory) {
   if (IsReadOnly()) return X_STATUS_ACCESS_DENIED;
   const std::filesystem::path path = HostPath() / PathFromUtf8(name);
-  std::error_code error;
-  const bool is_made =
-      is_directory ? std::filesystem::create_directory(path, error) : CreateEmptyFile(path);
-  return is_made ? X_STATUS_SUCCESS : Refusal();
+  if (is_directory ? CreateFolder(path) : CreateNewFile(path)) return X_STATUS_SUCCESS;
+  // The host takes more letters for the same than the guest does.
+  FileInfo info;
+  return GetInfo(path, &info) ? X_STATUS_OBJECT_NAME_COLLISION : Refusal();
 }
 
 X_STATUS HostPathEntry::MoveOnHost(Entry* new_parent, std::string_view new_name) {
@@ -177,6 +189,7 @@ X_STATUS HostPathEntry::MoveOnHost(Entry* new_parent, std::string_view new_name)
   // A folder that mods add to would leave them behind.
   if (IsReadOnly() || folder.IsReadOnly() || is_in_mods_) return X_STATUS_ACCESS_DENIED;
   const std::filesystem::path new_path = folder.HostPath() / PathFromUtf8(new_name);
+  host_device().last_rename_ = ++host_device().last_step_;
   return MoveFileTo(HostPath(), new_path) ? X_STATUS_SUCCESS : Refusal();
 }
 

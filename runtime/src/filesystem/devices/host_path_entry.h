@@ -39,7 +39,7 @@ class HostPathEntry final : public Entry {
   X_STATUS MoveOnHost(Entry* new_parent, std::string_view new_name) override;
 
  private:
-  const HostPathDevice& host_device() const { return static_cast<HostPathDevice&>(*device()); }
+  HostPathDevice& host_device() const { return static_cast<HostPathDevice&>(*device()); }
   // Whether the host folder has nothing to say about the entry.
   bool IsFromMods() const;
   bool IsReadOnly() const { return host_device().is_read_only() || IsFromMods(); }
@@ -47,14 +47,14 @@ class HostPathEntry final : public Entry {
   // Where the entry would be below the folder.
   std::filesystem::path PathIn(const std::filesystem::path& folder) const;
   std::filesystem::path HostPath() const;
-  std::vector<HostItem> ListItems() const;
+  void TakeOver(const std::vector<HostItem>& items);
   void Update(const HostItem& item);
   // What it comes down to when the host refuses something.
   X_STATUS Refusal();
 
   bool is_in_host_folder_;
   bool is_in_mods_;
-  bool are_children_known_ = false;
+  uint64_t last_listing_ = 0;  // the step that the children are from; 0 before the first
 };
 
 }  // namespace orvane::filesystem

@@ -127,6 +127,15 @@ uint32_t OrvaneHeap::AllocLocked(uint32_t size, bool zero) {
     }
     block = o1heapAllocate(segments_.back().arena, amount);
   }
+  if (!block) {
+    const Stats stats = GetStatsLocked();
+    log::Warn(log::krnl_category(),
+              "orvanecrt_RtlAllocateHeap: allocation still failed after growth for {} bytes "
+              "(segments={}, capacity={}MB, allocated={}MB, free={}MB, oom_count={})",
+              size, segments_.size(), Megabytes(stats.capacity), Megabytes(stats.allocated),
+              Megabytes(stats.capacity - stats.allocated), stats.out_of_memory_count);
+    return 0;
+  }
   auto* const header = static_cast<BlockHeader*>(block);
   *header = {size, 0};
   if (zero) std::memset(header->bytes(), 0, size);

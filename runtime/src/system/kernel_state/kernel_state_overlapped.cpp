@@ -181,6 +181,7 @@ void KernelState::KernelDispatchWorker() {
                     exception.what());
       FlushLogAndAbort();
     } catch (...) {
+      compat::LetThreadEndPass();
       log::Critical(log::core_category(),
                     "[FATAL] Dispatch thread: deferred completion threw non-std exception");
       FlushLogAndAbort();

@@ -3,6 +3,7 @@
 #include <orvane/system/xthread.h>
 
 #include <chrono>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -141,6 +142,22 @@ TEST(OverlappedEndTest, WhatIsStillQueuedNeverRuns) {
     begun->Wait(0, 0, 0, nullptr);
   }
   EXPECT_FALSE(has_run);
+}
+
+TEST(OverlappedEndTest, AnItemMayEndTheWorker) {
+  testing::TestKernel kernel;
+  const uint32_t address = kernel.memory().SystemAlloc(sizeof(XOVERLAPPED), 32);
+  std::promise<object_ref<XThread>> worker;
+  kernel.state().CompleteOverlappedDeferred(
+      [&] {
+        worker.set_value(retain_object(XThread::GetCurrentThread()));
+        XThread::GetCurrentThread()->Exit(7);
+      },
+      address, 0);
+  kernel.state().StartDispatchWorker();
+  const object_ref<XThread> thread = worker.get_future().get();
+  thread->Wait(0, 0, 0, nullptr);
+  EXPECT_EQ(thread->guest_record()->exit_code, 7u);
 }
 
 }  // namespace

@@ -101,6 +101,13 @@ bool BaseHeap::AllocSystem(uint32_t size, uint32_t alignment, MemoryAllocation t
                     alignment, type, protect, top_down, out_address);
 }
 
+void BaseHeap::WarnOfClampedAlignment(uint32_t base_address, uint64_t alignment) const {
+  log::Warn(log::sys_category(),
+            "BaseHeap::AllocFixed clamping alignment from {:08X} to page size {:08X} for "
+            "base={:08X}",
+            alignment, page_size_, base_address);
+}
+
 bool BaseHeap::AllocFixed(uint32_t base_address, uint32_t size, uint32_t alignment,
                           MemoryAllocation type, MemoryProtect protect) {
   uint64_t unit = RoundUp(alignment, page_size_);
@@ -112,10 +119,7 @@ bool BaseHeap::AllocFixed(uint32_t base_address, uint32_t size, uint32_t alignme
                  base_address, page_size_, unit, heap_base_, heap_base_ + (heap_size_ - 1));
       return false;
     }
-    log::Warn(log::sys_category(),
-              "BaseHeap::AllocFixed clamping alignment from {:08X} to page size {:08X} for "
-              "base={:08X}",
-              unit, page_size_, base_address);
+    WarnOfClampedAlignment(base_address, unit);
     unit = page_size_;
   }
   const uint64_t page_count = GetPageCount(AlignUp(size, unit), page_size_);

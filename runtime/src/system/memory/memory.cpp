@@ -194,7 +194,7 @@ bool Memory::IsReadable(uint32_t address, uint64_t length) {
     BaseHeap& heap = *HeapForAddress(static_cast<uint32_t>(start));
     const uint64_t heap_end = uint64_t{heap.heap_base()} + heap.heap_size();
     const uint64_t piece_end = std::min(end, heap_end);
-    if (heap.QueryRangeAccess(static_cast<uint32_t>(start), static_cast<uint32_t>(piece_end - 1)) ==
+    if (heap.QueryGuestAccess(static_cast<uint32_t>(start), static_cast<uint32_t>(piece_end - 1)) ==
         PageAccess::kNoAccess) {
       return false;
     }

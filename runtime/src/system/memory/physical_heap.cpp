@@ -40,8 +40,14 @@ void PhysicalHeap::Initialize(Memory* memory, uint8_t* membase, HeapType heap_ty
 // Always from the top down, whatever is asked.
 bool PhysicalHeap::Alloc(uint32_t size, uint32_t alignment, MemoryAllocation type,
                          MemoryProtect protect, bool, uint32_t* out_address) {
-  return AllocRange(heap_base_, heap_base_ + (heap_size_ - 1), size, alignment, type, protect, true,
-                    out_address);
+  if (!AllocRange(heap_base_, heap_base_ + (heap_size_ - 1), size, alignment, type, protect, true,
+                  out_address)) {
+    return false;
+  }
+  // It is the physical address that is aligned, and one window is shifted against it.
+  const uint64_t unit = std::max<uint64_t>(GetPageCount(alignment, page_size_), 1) * page_size_;
+  if (*out_address % unit != 0) WarnOfClampedAlignment(*out_address, unit);
+  return true;
 }
 
 bool PhysicalHeap::AllocSystem(uint32_t size, uint32_t alignment, MemoryAllocation type,
@@ -136,7 +142,10 @@ bool PhysicalHeap::Decommit(uint32_t address, uint32_t size) {
 
 bool PhysicalHeap::Release(uint32_t base_address, uint32_t* out_region_size) {
   const WindowLock lock(heap_mutex_);
-  return BaseHeap::Release(base_address, out_region_size);
+  // Window and parent agree on every block of the window, so what one refuses the other would.
+  if (BaseHeap::Release(base_address, out_region_size)) return true;
+  log::Error(log::sys_category(), "PhysicalHeap::Release failed due to parent heap failure");
+  return false;
 }
 
 void PhysicalHeap::Free(Pages pages) {
@@ -155,8 +164,8 @@ void PhysicalHeap::FreeInParent(Pages pages) {
 bool PhysicalHeap::Protect(uint32_t address, uint32_t size, MemoryProtect protect,
                            MemoryProtect* old_protect) {
   const WindowLock lock(heap_mutex_);
-  if (!BaseHeap::Protect(address, size, protect, old_protect)) return false;
-  if (!parent_heap_->Protect(ValueOf(PhysicalAddressOf(address)), size, protect)) {
+  if (!BaseHeap::Protect(address, size, protect, old_protect) ||
+      !parent_heap_->Protect(ValueOf(PhysicalAddressOf(address)), size, protect)) {
     log::Error(log::sys_category(), "PhysicalHeap::Protect failed due to parent heap failure");
     return false;
   }
@@ -165,6 +174,21 @@ bool PhysicalHeap::Protect(uint32_t address, uint32_t size, MemoryProtect protec
     ReportWritable({first, PageAt(address + (size - 1)) - first + 1});
   }
   return true;
+}
+
+PageAccess PhysicalHeap::QueryGuestAccess(uint32_t start, uint32_t end) {
+  if (end < start || !Holds(start) || !Holds(end)) return PageAccess::kNoAccess;
+  std::lock_guard lock(heap_mutex_);
+  PageAccess access = PageAccess::kReadWrite;
+  for (uint32_t page = PageAt(start); page <= PageAt(end); ++page) {
+    const uint32_t first = std::max(start, heap_base_ + (page << page_size_shift_));
+    const uint32_t last = std::min(end, first | (page_size_ - 1));
+    access = std::min(access, page_table_[page].state != 0 ? QueryRangeAccess(first, last)
+                                                           : parent_heap_->QueryRangeAccess(
+                                                                 ValueOf(PhysicalAddressOf(first)),
+                                                                 ValueOf(PhysicalAddressOf(last))));
+  }
+  return access;
 }
 
 bool PhysicalHeap::MakeRoomOnHost() {

@@ -1,8 +1,11 @@
+#include <gmock/gmock.h>
+#include <orvane/core/log.h>
 #include <orvane/platform/host_memory.h>
 #include <orvane/system/physical_heap.h>
 
 #include <cstring>
 
+#include "testing/captured_log.h"
 #include "testing/guest_memory_test.h"
 
 namespace orvane::memory {
@@ -118,6 +121,21 @@ TEST_F(PhysicalHeapTest, KeepsThePhysicalViewOpen) {
   *memory_->TranslatePhysical(PhysicalAddress{0x4000000}) = 1;  // as the GPU does
   EXPECT_DEATH(*static_cast<volatile uint8_t*>(memory_->TranslateVirtual(0xA4000000)), "");
   EXPECT_TRUE(medium_.Release(0xA4000000));
+}
+
+TEST_F(PhysicalHeapTest, SaysWhatItRefusesOrCannotAlign) {
+  using ::testing::StartsWith;
+  const testing::CapturedLog log(log::sys_category(), LogLevel::kWarn);
+  uint32_t address;
+  ASSERT_TRUE(small_.Alloc(0x2000, 0x10000, kBoth, kReadWrite, true, &address));
+  EXPECT_FALSE(small_.Release(address + 0x1000));
+  EXPECT_TRUE(small_.Release(address));
+  EXPECT_FALSE(small_.Protect(address, 0x1000, kRead));
+  EXPECT_THAT(log.lines(),
+              ::testing::IsSupersetOf(
+                  {StartsWith("warning: BaseHeap::AllocFixed clamping alignment from 00010000"),
+                   StartsWith("error: PhysicalHeap::Release failed due to parent heap failure"),
+                   StartsWith("error: PhysicalHeap::Protect failed due to parent heap failure")}));
 }
 
 }  // namespace

@@ -33,7 +33,10 @@ bool PhysicalHeap::MayGuestWrite(uint32_t host_page) const {
   const uint32_t start = std::max(host_page * system_page_size_, host_address_offset_);
   const PageEntry& entry = page_table_[(start - host_address_offset_) >> page_size_shift_];
   // What is free here may belong to another window's block, which the host shows here as well.
-  if (entry.state == 0) return !cvars::protect_on_release();
+  if (entry.state == 0) {
+    return !cvars::protect_on_release() ||
+           parent_heap_->QueryRangeAccess(start, start) == PageAccess::kReadWrite;
+  }
   return ProtectToPageAccess(static_cast<MemoryProtect>(entry.current_protect)) ==
          PageAccess::kReadWrite;
 }

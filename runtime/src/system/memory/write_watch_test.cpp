@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 #include <orvane/platform/host_memory.h>
 #include <orvane/system/global_region.h>
 
@@ -102,6 +103,16 @@ TEST_F(WriteWatchTest, SeesWritesThroughEveryWindow) {
           << std::hex << window;
     }
   }
+}
+
+TEST_F(WriteWatchTest, SeesThemAlsoWhenReleasedPagesAreProtected) {
+  ASSERT_TRUE(cvar::SetFlagByName("protect_on_release", "true"));
+  for (const uint32_t address : {0xC0000000 + kPhysical, 0xE0000000 + kPhysical - kPage}) {
+    Watch(0, kPage);
+    *static_cast<volatile uint8_t*>(memory_->TranslateVirtual(address)) = 1;
+    EXPECT_THAT(TakeReports(), ElementsAre(Report{kPhysical, kPage, false}));
+  }
+  cvar::SetFlagByName("protect_on_release", "false");
 }
 
 TEST_F(WriteWatchTest, UnwatchesAsFarAsAllWatchersAgree) {

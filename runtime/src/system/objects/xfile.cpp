@@ -54,7 +54,7 @@ std::optional<XFile::HostBuffer> XFile::FindBuffer(uint32_t address, uint32_t le
   for (memory::BaseHeap* heap : heaps) {
     const uint32_t heap_last = heap->heap_base() + (heap->heap_size() - 1);
     const memory::PageAccess allowed =
-        heap->QueryRangeAccess(std::max(address, heap->heap_base()), std::min(last, heap_last));
+        heap->QueryGuestAccess(std::max(address, heap->heap_base()), std::min(last, heap_last));
     if (allowed < access) return std::nullopt;
   }
   if (!is_physical(heaps[0])) return HostBuffer{memory.TranslateVirtual(address), nullptr};

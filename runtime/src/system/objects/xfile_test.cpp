@@ -413,5 +413,24 @@ TEST_F(XFileTest, ComesBackFromASaveStream) {
   }
 }
 
+TEST_F(XFileTest, TakesABlockThroughAnyWindow) {
+  WriteText(host_ / "file", "");
+  uint32_t block;
+  ASSERT_TRUE(memory()
+                  .HeapForAddress(0xA0000000)
+                  ->Alloc(kPage, kPage, MemoryAllocation::kReserveCommit, MemoryProtect::kReadWrite,
+                          true, &block));
+  std::memcpy(memory().TranslateVirtual(block), "text", 4);
+  const uint32_t other_view = block + 0x20000000;
+  EXPECT_TRUE(memory().IsReadable(other_view, 4));
+  const auto file = Open("save:\\file");
+  EXPECT_EQ(file->Write(other_view, 4, 0, nullptr, 0), X_STATUS_SUCCESS);
+  EXPECT_EQ(file->Read(other_view + 4, 4, 0, nullptr, 0), X_STATUS_SUCCESS);
+  EXPECT_EQ(Text(block, 8), "texttext");
+  file->ReleaseHandle();
+  memory().HeapForAddress(block)->Release(block);
+  EXPECT_FALSE(memory().IsReadable(other_view, 4));
+}
+
 }  // namespace
 }  // namespace orvane::system

@@ -12,6 +12,10 @@ XNotifyListener::~XNotifyListener() {
   if (kernel_state()) kernel_state()->UnregisterNotifyListener(this);
 }
 
+void XNotifyListener::OnLastHandleClosed() {
+  kernel_state()->UnregisterNotifyListener(this);
+}
+
 void XNotifyListener::Initialize(uint64_t mask, uint32_t max_version) {
   event_ = thread::Event::CreateManualResetEvent(false);
   mask_ = mask;

@@ -20,6 +20,7 @@ namespace orvane::system {
 namespace {
 
 constexpr uint32_t kGuestObjectAlignment = 32;
+constexpr uint32_t kLargestGuestObject = 0x10000000;  // all that the system has
 
 template <typename T, typename GuestRecord>
 object_ref<XObject> MakeFromGuest(KernelState* kernel_state, const X_DISPATCHER_HEADER* header) {
@@ -91,6 +92,12 @@ void XObject::RemoveHandle(X_HANDLE handle) {
   const auto found = std::ranges::find(handles_, handle);
   if (found != handles_.end()) handles_.erase(found);
   first_handle_.store(handles_.empty() ? 0 : handles_.front(), std::memory_order_relaxed);
+  if (handles_.empty()) OnLastHandleClosed();
+}
+
+bool XObject::Mirrors(const X_DISPATCHER_HEADER* record) const {
+  return record ==
+         (guest_object_ ? memory()->TranslateVirtual<X_DISPATCHER_HEADER>(guest_object_) : origin_);
 }
 
 void XObject::ApplyObjectAttributes(uint32_t attributes_address) {
@@ -118,7 +125,17 @@ object_ref<XObject> XObject::FromGuestObject(KernelState* kernel_state, X_DISPAT
   // Two threads may meet the same record at once.
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
   if (header->wait_list_flink == kBoundSignature) {
-    return kernel_state->object_table()->LookupObject(header->wait_list_blink);
+    util::ObjectTable& table = *kernel_state->object_table();
+    object_ref<XObject> named = table.LookupObject(header->wait_list_blink);
+    if (named && (named->Mirrors(header) || (named->is_restored_ && !named->guest_object_)))
+      return named;
+    // The record's handle was closed, and may be another object's by now.
+    for (const object_ref<XObject>& object : table.GetAllObjects()) {
+      if (!object->Mirrors(header)) continue;
+      header->wait_list_blink = object->handle();
+      return object;
+    }
+    return {};
   }
   object_ref<XObject> object;
   switch (as_type == -1 ? header->type : as_type) {
@@ -136,12 +153,14 @@ object_ref<XObject> XObject::FromGuestObject(KernelState* kernel_state, X_DISPAT
       return {};
   }
   // The record belongs to the guest; the object lives on through its handle.
+  object->origin_ = header;
   header->wait_list_flink = kBoundSignature;
   header->wait_list_blink = object->handle();
   return object;
 }
 
-void* XObject::AllocateGuestObject(uint32_t size) {
+void* XObject::AllocateGuestObject(uint64_t size) {
+  if (size > kLargestGuestObject) return nullptr;
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
   memory::Memory* const memory = this->memory();
   const uint32_t header =
@@ -193,6 +212,7 @@ bool XObject::RestoreObjectState(stream::ByteStream* stream) {
       return false;
     }
   }
+  is_restored_ = true;
   is_guest_object_allocated_ = is_allocated;
   guest_object_ = guest_object;
   return stream->ok();

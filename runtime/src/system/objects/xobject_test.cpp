@@ -409,5 +409,37 @@ TEST_F(XObjectTest, EnumeratorsHandOutBatches) {
   EXPECT_EQ(batches, (std::vector<std::vector<uint32_t>>{{1, 2}, {3, 4}, {5}}));
 }
 
+TEST_F(XObjectTest, ARecordResolvesOnlyToTheObjectThatItMirrors) {
+  util::ObjectTable& table = *kernel_state()->object_table();
+  const auto event = MakeEvent(true, false);
+  auto* const record = memory().TranslateVirtual<Header>(event->guest_object());
+  const X_HANDLE first = event->handle();
+  X_HANDLE second;
+  ASSERT_EQ(table.DuplicateHandle(first, &second), X_STATUS_SUCCESS);
+  table.ReleaseHandle(first);
+  ASSERT_EQ(MakeEvent(true, false)->handle(), first);
+  EXPECT_EQ(XObject::FromGuestObject(kernel_state(), record), event);
+  table.ReleaseHandle(second);
+  ASSERT_EQ(MakeEvent(true, false)->handle(), second);
+  EXPECT_FALSE(XObject::FromGuestObject(kernel_state(), record));
+}
+
+TEST_F(XObjectTest, AListenerHearsNothingOnceItsLastHandleIsClosed) {
+  const auto listener = make_object<XNotifyListener>(kernel_state());
+  listener->Initialize(0b10, 0);
+  listener->ReleaseHandle();
+  kernel_state()->BroadcastNotification(0x02000001, 0);
+  uint32_t id, data;
+  EXPECT_FALSE(listener->DequeueNotification(&id, &data));
+}
+
+TEST_F(XObjectTest, AnEnumeratorsExtraSizeDoesNotWrap) {
+  const auto enumerator = make_object<XStaticUntypedEnumerator>(kernel_state(), 1, 4);
+  for (const uint32_t size : {0xFFFFFFF0u, 0xFFFFFFD0u}) {
+    EXPECT_EQ(enumerator->Initialize(0, 0, 0, 0, 0, size, nullptr), X_STATUS_NO_MEMORY);
+  }
+  enumerator->ReleaseHandle();
+}
+
 }  // namespace
 }  // namespace orvane::system

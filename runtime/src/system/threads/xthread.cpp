@@ -63,10 +63,8 @@ XThread::~XThread() {
   const compat::StopDeferral deferral;
   kernel_state()->UnregisterThread(this);
   thread_.reset();
-  if (thread_state_ && guest_record()) {
-    LeaveProcess(/*is_counted=*/false);
-    FreeQueuedApcs();
-  }
+  if (thread_state_ && guest_record()) LeaveProcess(/*is_counted=*/false);
+  for (const uint32_t apc : own_apcs_) memory()->SystemFree(apc);
   for (const uint32_t block : {scratch_address_, tls_static_address_, pcr_address_}) {
     memory()->SystemFree(block);
   }
@@ -319,6 +317,7 @@ void XThread::Execute() {
   PPCContext& context = *thread_state_->context();
   ppc::InitFpEnvironment(context);
   kernel_state()->OnThreadExecute(this);
+  thread::AlertableSleep(0);  // takes the wake-ups of those that are delivered now
   DeliverAPCs();
 
   const bool has_startup = creation_params_.xapi_thread_startup != 0;

@@ -38,6 +38,10 @@ void XThread::EnqueueApc(uint32_t normal_routine, uint32_t normal_context,
               thread_id_, normal_routine);
     return;
   }
+  {
+    std::lock_guard lock(own_apcs_mutex_);
+    own_apcs_.insert(address);
+  }
   X_KAPC* const apc = memory()->TranslateVirtual<X_KAPC>(address);
   brKeInitializeApc(apc, guest_object(), X_KAPC::kOwnedByRuntime, X_KAPC::kNoRundown,
                     normal_routine, X_KAPC::kUserMode, normal_context);
@@ -49,7 +53,7 @@ void XThread::EnqueueApc(uint32_t normal_routine, uint32_t normal_context,
     if (thread_) thread_->QueueUserCallback([] {});
     return;
   }
-  memory()->SystemFree(address);
+  FreeOwnApc(address);
   log::Error(log::sys_category(),
              "EnqueueApc: queue rejected (thid={}, normal={:08X}, ctx={:08X}, arg1={:08X}, "
              "arg2={:08X})",
@@ -95,7 +99,7 @@ void XThread::RunApc(uint32_t apc_address) {
   call = {
       apc.normal_routine, apc.normal_context, {apc.system_arguments[0], apc.system_arguments[1]}};
   if (kernel_routine == X_KAPC::kOwnedByRuntime) {
-    memory()->SystemFree(apc_address);
+    FreeOwnApc(apc_address);
   } else if (dispatcher.LookupFunction(kernel_routine)) {
     const uint64_t arguments[] = {apc_address, scratch_address_, scratch_address_ + 4,
                                   scratch_address_ + 8, scratch_address_ + 12};
@@ -136,19 +140,18 @@ void XThread::RundownAPCs() {
                     rundown_routine);
         }
       }
-      if (apc.kernel_routine == X_KAPC::kOwnedByRuntime) memory()->SystemFree(address);
+      if (apc.kernel_routine == X_KAPC::kOwnedByRuntime) FreeOwnApc(address);
       lock.lock();
     }
   }
 }
 
-// Those that came too late to be run down. The guest's own records are left alone.
-void XThread::FreeQueuedApcs() {
-  while (const uint32_t address = TakeApc(X_KAPC::kUserMode)) {
-    if (memory()->TranslateVirtual<X_KAPC>(address)->kernel_routine == X_KAPC::kOwnedByRuntime) {
-      memory()->SystemFree(address);
-    }
+void XThread::FreeOwnApc(uint32_t address) {
+  {
+    std::lock_guard lock(own_apcs_mutex_);
+    own_apcs_.erase(address);
   }
+  memory()->SystemFree(address);
 }
 
 void XThread::EnterCriticalRegion() {

@@ -137,5 +137,29 @@ TEST_F(XThreadApcTest, AreRunDownWhenTheThreadExits) {
   Close(thread);
 }
 
+TEST_F(XThreadApcTest, DeliveredAtTheStartEndNoLaterSleep) {
+  static X_STATUS status;
+  auto thread = MakeSuspended(
+      [](PPCContext&, uint8_t*) { status = XThread::GetCurrentThread()->Delay(0, true, -1); });
+  thread->EnqueueApc(Guest(Note), 1, 2, 3);
+  thread->Resume();
+  ASSERT_TRUE(HasEnded(*thread));
+  EXPECT_EQ(status, X_STATUS_SUCCESS);
+  Close(thread);
+}
+
+TEST_F(XThreadApcTest, OfTheGameMayBeGoneWhenTheirThreadIsClosed) {
+  auto thread = MakeSuspended();
+  const uint32_t reused = MakeApc(*thread, 1, 0, 2);
+  const auto used_pages = UsedPages();
+  Insert(*thread, reused);
+  thread->EnqueueApc(Guest(Note), 1, 2, 3);
+  thread->Terminate(0);
+  ASSERT_TRUE(HasEnded(*thread));
+  memory().ZeroGuest(reused, sizeof(X_KAPC));
+  Close(thread);
+  EXPECT_LT(UsedPages(), used_pages);
+}
+
 }  // namespace
 }  // namespace orvane::system

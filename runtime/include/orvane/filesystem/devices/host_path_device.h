@@ -23,9 +23,14 @@ class HostPathDevice final : public Device {
   bool is_read_only() const { return is_read_only_; }
 
  private:
+  friend class HostPathEntry;
+
   const std::filesystem::path host_path_;
   const std::filesystem::path mods_path_;
   const bool is_read_only_;
+  // Listings and changes are numbered as they begin, under the global critical region.
+  uint64_t last_step_ = 0;
+  uint64_t last_rename_ = 0;
 };
 
 }  // namespace orvane::filesystem

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <span>
@@ -238,7 +239,7 @@ class DxbcShader : public Shader {
 
   std::unique_ptr<Translation> CreateTranslationInstance(uint64_t modification) override;
 
-  std::atomic_flag bindings_published_;  // By the first valid translation.
+  std::once_flag bindings_published_;  // By the first valid translation; the others wait for it.
   std::vector<HostTextureBinding> host_texture_bindings_;
   std::vector<HostSamplerBinding> host_sampler_bindings_;
   uint32_t used_texture_mask_ = 0;  // Bit per texture fetch constant.

@@ -236,22 +236,20 @@ void DxbcShaderTranslator::WriteResourceDefinitions() {
 void DxbcShaderTranslator::PostTranslation() {
   if (!current_translation().is_valid()) return;
   auto* shader = dynamic_cast<DxbcShader*>(&current_shader());
-  if (!shader || shader->bindings_published_.test_and_set()) return;
-
-  shader->host_texture_bindings_.clear();
-  shader->used_texture_mask_ = 0;
-  for (const TextureSrvBinding& binding : texture_srv_bindings_) {
-    shader->host_texture_bindings_.push_back({binding.bindless_descriptor_index,
-                                              binding.fetch_constant, binding.dimension,
-                                              binding.is_signed});
-    shader->used_texture_mask_ |= 1u << binding.fetch_constant;
-  }
-  shader->host_sampler_bindings_.clear();
-  for (const SamplerBinding& binding : sampler_bindings_) {
-    shader->host_sampler_bindings_.push_back(
-        {binding.bindless_descriptor_index, binding.fetch_constant, binding.mag_filter,
-         binding.min_filter, binding.mip_filter, binding.aniso_filter});
-  }
+  if (!shader) return;
+  std::call_once(shader->bindings_published_, [&] {
+    for (const TextureSrvBinding& binding : texture_srv_bindings_) {
+      shader->host_texture_bindings_.push_back({binding.bindless_descriptor_index,
+                                                binding.fetch_constant, binding.dimension,
+                                                binding.is_signed});
+      shader->used_texture_mask_ |= 1u << binding.fetch_constant;
+    }
+    for (const SamplerBinding& binding : sampler_bindings_) {
+      shader->host_sampler_bindings_.push_back(
+          {binding.bindless_descriptor_index, binding.fetch_constant, binding.mag_filter,
+           binding.min_filter, binding.mip_filter, binding.aniso_filter});
+    }
+  });
 }
 
 }  // namespace orvane::graphics

@@ -7,7 +7,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <barrier>
 #include <cstring>
+#include <thread>
 
 namespace orvane::graphics {
 namespace {
@@ -353,6 +355,24 @@ TEST(DxbcContainer, OnlyTheFirstValidTranslationPublishes) {
   AnalyzedShader again(ShaderType::kVertex, {});
   EXPECT_EQ(translator.Write(again, 0, use_texture(2)),
             shader.GetTranslation(0)->translated_binary());
+}
+
+TEST(DxbcContainer, NoTranslationEndsBeforeTheBindingsAreWhole) {
+  for (int round = 0; round < 500; ++round) {
+    AnalyzedShader shader(ShaderType::kVertex, {});
+    for (const uint64_t modification : {0, 1}) shader.GetOrCreateTranslation(modification);
+    std::barrier together(2);
+    const auto translate = [&](uint64_t modification) {
+      TestTranslator({.bindless = true}).Write(shader, modification, [&](TestTranslator& t) {
+        t.AssignCbuffer(t.cbuffer_index_descriptor_indices_);
+        for (uint32_t i = 0; i < 256; ++i) AddTexture(t, i % 32, TextureDimension::k2D, "");
+        together.arrive_and_wait();
+      });
+      EXPECT_EQ(shader.host_texture_bindings().size(), 256u);
+    };
+    const std::jthread other(translate, 1);
+    translate(0);
+  }
 }
 
 }  // namespace
