@@ -5,6 +5,7 @@
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xthread.h>
 
+#include <algorithm>
 #include <mutex>
 #include <vector>
 
@@ -58,7 +59,12 @@ void KernelState::TerminateTitle(uint32_t patience_milliseconds) {
       thread->AskToEnd(0);
       threads.push_back(std::move(thread));
     }
-    if (XThread::CountGuestThreads() <= is_guest_thread) break;
+    const auto has_ended = [](const object_ref<XThread>& thread) {
+      constexpr int64_t kNow = 0;
+      return thread->Wait(0, 0, 0, &kNow) != X_STATUS_TIMEOUT;
+    };
+    if (XThread::CountGuestThreads() <= is_guest_thread && std::ranges::all_of(threads, has_ended))
+      break;
     if (Clock::QueryHostUptimeMillis() > give_up_at) {
       for (const auto& thread : threads) {
         if (!thread->is_running()) continue;
