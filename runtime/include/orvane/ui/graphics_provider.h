@@ -1,10 +1,10 @@
-// The host's graphics device, and what is made with it.
+// The host's graphics device, and what is made with it. The graphics system owns it and destroys
+// it after everything that it has made.
 #pragma once
 
 #include <orvane/ui/immediate_drawer.h>
 #include <orvane/ui/presenter.h>
 
-#include <functional>
 #include <memory>
 
 namespace orvane::ui {
@@ -12,10 +12,11 @@ namespace orvane::ui {
 class GraphicsProvider {
  public:
   virtual ~GraphicsProvider() = default;
-  virtual std::unique_ptr<Presenter> CreatePresenter(std::function<void(bool, bool)>) {
-    return nullptr;
-  }
-  virtual std::unique_ptr<ImmediateDrawer> CreateImmediateDrawer() = 0;  // null on failure
+
+  // Null on failure, which is logged. On the UI thread.
+  virtual std::unique_ptr<Presenter> CreatePresenter(
+      Presenter::DeviceLostCallback on_device_lost = {}) = 0;
+  virtual std::unique_ptr<ImmediateDrawer> CreateImmediateDrawer() = 0;
 };
 
 }  // namespace orvane::ui

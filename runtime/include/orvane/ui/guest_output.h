@@ -8,6 +8,9 @@
 
 namespace orvane::ui {
 
+// Images for frames: one being written, the newest, and one being read.
+inline constexpr uint32_t kMailboxSlotCount = 3;
+
 struct GuestOutputInfo {
   uint32_t frontbuffer_width = 0;
   uint32_t frontbuffer_height = 0;

@@ -1,32 +1,183 @@
-// Puts the game's picture, and what is drawn over it, into a window. So far this is only what the
-// application needs to know of it.
+// Puts the game's picture, and what is drawn over it, into a window. The graphics system owns it.
+//
+// One thread, always the same, hands in frames with RefreshGuestOutput. They go through a mailbox
+// of three images, so a slow window makes frames be skipped and never makes the game wait. While
+// nothing is drawn over the picture, that thread also paints and presents each frame itself. With
+// drawers, painting moves to the UI thread, and is paced by the monitor where no frames come.
+//
+// It works without a window too: frames are then only kept, for CaptureGuestOutput.
 #pragma once
 
+#include <orvane/ui/guest_output.h>
+#include <orvane/ui/ui_drawer.h>
+
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
 
 namespace orvane::ui {
 
+class GuestOutputMailbox;
+class PaintPacer;
 class Surface;
+class UIDrawerSet;
 class Window;
-
-// Draws over the game's picture.
-class UIDrawer {
- protected:
-  ~UIDrawer() = default;
-};
 
 class Presenter {
  public:
-  virtual ~Presenter() = default;
-  // Null takes it off its window.
-  virtual void SetWindowSurfaceFromUIThread(Window* window, Surface* surface) = 0;
-  virtual uint32_t GetSupportedSurfaceTypes() const { return 0; }
-  virtual void OnSurfaceMonitorUpdateFromUIThread(bool /*old_monitor_potentially_disconnected*/) {}
-  virtual void OnSurfaceResizeFromUIThread() {}
-  virtual void PaintFromUIThread(bool /*force*/) {}
-  virtual void AddUIDrawerFromUIThread(UIDrawer* drawer, size_t z_order) = 0;
-  virtual void RemoveUIDrawerFromUIThread(UIDrawer* drawer) = 0;
+  // `is_responsible`: it was the presenter's own work that lost the device.
+  using DeviceLostCallback = std::function<void(bool is_responsible, bool from_ui_thread)>;
+
+  // Where a frame is written to. Each kind of presenter adds its image.
+  class GuestOutputRefreshContext {
+   public:
+    virtual ~GuestOutputRefreshContext() = default;
+    // A frame with no more than 8 bits per channel needs no dithering at its own size.
+    void SetIs8bpc(bool is_8bpc) { is_8bpc_ = is_8bpc; }
+
+   protected:
+    explicit GuestOutputRefreshContext(bool& is_8bpc) : is_8bpc_(is_8bpc) {}
+
+   private:
+    bool& is_8bpc_;
+  };
+  // Submits the work that writes the frame before it returns; false if it could not.
+  using Refresher = std::function<bool(GuestOutputRefreshContext&)>;
+
+  virtual ~Presenter();
+  Presenter(const Presenter&) = delete;
+  Presenter& operator=(const Presenter&) = delete;
+
+  // Whether there is a new frame now. A zero among the numbers takes the picture away.
+  bool RefreshGuestOutput(uint32_t frontbuffer_width, uint32_t frontbuffer_height,
+                          uint32_t display_aspect_ratio_x, uint32_t display_aspect_ratio_y,
+                          const Refresher& refresher);
+  // The newest frame, at its own size; false when there is none. From any thread.
+  virtual bool CaptureGuestOutput(CapturedImage& image) = 0;
+
+  // For the window.
+
+  // Bit n stands for surfaces of type n.
+  virtual uint32_t GetSupportedSurfaceTypes() const = 0;
+  // A window that is not open has no surface. No window takes the presenter off the one it had.
+  void SetWindowSurfaceFromUIThread(Window* window, Surface* surface);
+  void OnSurfaceResizeFromUIThread();
+  void OnSurfaceMonitorUpdateFromUIThread(bool old_monitor_potentially_disconnected);
+  // Unless forced, does nothing when nobody has asked for it and there are no drawers.
+  void PaintFromUIThread(bool force_paint = false);
+
+  // For drawers, who may also call these while they draw. The highest z-order is drawn last.
+
+  void AddUIDrawerFromUIThread(UIDrawer* drawer, size_t z_order);
+  void RemoveUIDrawerFromUIThread(UIDrawer* drawer);
+  void RequestUIPaintFromUIThread();
+
+ protected:
+  enum class PresentResult {
+    kPresented,
+    kPresentedSuboptimal,  // the connection no longer fits the surface well
+    kNotPresented,
+    kConnectionOutdated,  // not presented; the UI thread must connect anew
+    kDeviceRemoved,
+    kDeviceReset,  // by this presenter's work
+  };
+  enum class ConnectResult {
+    kConnected,
+    kConnectedContentsLost,
+    kFailedRetryLater,
+    kFailedSurfaceUnusable,
+  };
+  // The newest frame. While the lock is held, no other reader moves on to a newer one, which would
+  // give this slot back to the producer: hold it until the work that reads the image is submitted.
+  struct AcquiredGuestOutput {
+    std::unique_lock<std::recursive_mutex> lock;
+    uint32_t slot;
+    GuestOutputInfo info;  // not valid when there is no frame
+  };
+
+  explicit Presenter(DeviceLostCallback on_device_lost);
+  // The last step of a subclass's own set-up.
+  bool InitializeCommonSurfaceIndependent();
+
+  AcquiredGuestOutput AcquireGuestOutput();
+  // These two are for PaintAndPresentImpl.
+  GuestOutputPaintFlow GetGuestOutputPaintFlow(const GuestOutputInfo& info,
+                                               uint32_t render_target_width,
+                                               uint32_t render_target_height) const;
+  void DrawUIDrawers(UIDrawContext& context);
+
+  // `is_vsync_implicit`: presenting waits for the monitor by itself.
+  virtual ConnectResult ConnectOrReconnectPaintingToSurfaceFromUIThread(
+      Surface& surface, uint32_t width, uint32_t height, bool was_paintable,
+      bool& is_vsync_implicit) = 0;
+  virtual void DisconnectPaintingFromSurfaceFromUIThreadImpl() = 0;
+  // Makes the slot's image fit the size and runs the refresher on it.
+  virtual bool RefreshGuestOutputImpl(uint32_t slot, uint32_t frontbuffer_width,
+                                      uint32_t frontbuffer_height, const Refresher& refresher,
+                                      bool& is_8bpc) = 0;
+  // Only while connected, and never on two threads at once.
+  virtual PresentResult PaintAndPresentImpl(bool execute_ui_drawers) = 0;
+
+ private:
+  enum class PaintThreadMode { kNone, kUIThread, kRefreshingThread };
+  enum class SurfaceConnection {
+    kUnconnected,  // tried again at the surface's next event
+    kUnusable,     // never tried again
+    kPaintable,
+    kOutdated,  // to be connected anew before the next paint
+  };
+  enum class Pacing { kPaced, kUnpaced };
+
+  void ShowNewGuestOutput();
+  PresentResult PaintAndPresent(bool execute_ui_drawers);
+  PresentResult TakeOverAndPaint(bool execute_ui_drawers);
+  bool ReportDeviceLoss(PresentResult result, bool from_ui_thread) const;
+  void RequestPaintViaWindow(Pacing pacing);
+
+  void DetachSurface();
+  bool IsConnected() const;
+  void Disconnect();
+  // Whether a paint is needed now.
+  bool RefreshSurfaceConnectionFromUIThread();
+  void ReconnectAndRepaint();
+  void UpdateSurfaceMonitorFromUIThread(bool old_monitor_potentially_disconnected);
+
+  PaintThreadMode GetDesiredPaintThreadMode() const;
+  void SetPaintThreadMode(PaintThreadMode mode);
+  void TakePaintingFromRefreshingThread();
+  void UpdateUIDrawersPaintMode();
+  void UpdateTickThreadRunning();
+
+  const DeviceLostCallback on_device_lost_;
+  GuestOutputPaintSettings settings_;  // constant once the presenter is set up
+  const std::unique_ptr<GuestOutputMailbox> mailbox_;
+  bool has_guest_output_ = false;  // the producer's
+
+  // The producer holds this while it paints or asks for a paint, so the UI thread takes painting
+  // away from it by changing the mode, which only the UI thread does.
+  std::mutex paint_mutex_;
+  PaintThreadMode paint_thread_mode_ = PaintThreadMode::kNone;
+  std::atomic<bool> is_paint_requested_ = false;
+
+  // These change only while the mode is none.
+  Window* window_ = nullptr;
+  Surface* surface_ = nullptr;
+
+  // These belong to the thread that paints.
+  std::atomic<SurfaceConnection> connection_ = SurfaceConnection::kUnconnected;
+  bool has_painted_optimally_ = false;
+  uint32_t connection_width_ = 0;
+  uint32_t connection_height_ = 0;
+
+  // The rest is the UI thread's.
+  bool is_vsync_implicit_ = false;
+  bool is_painting_ = false;
+  bool is_ui_paint_requested_while_painting_ = false;
+  const std::unique_ptr<UIDrawerSet> drawers_;
+  const std::unique_ptr<PaintPacer> pacer_;
 };
 
 }  // namespace orvane::ui

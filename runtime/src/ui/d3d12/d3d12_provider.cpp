@@ -3,11 +3,14 @@
 #include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/string.h>
+#include <orvane/ui/d3d12/d3d12_presenter.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
 #include <windows.h>
 
 #include <iterator>
 #include <string_view>
+
+#include "ui/d3d12/d3d12_immediate_drawer.h"
 
 ORVANE_CVAR(bool, d3d12_debug, false, "UI/D3D12", "Enable Direct3D 12 and DXGI debug layer")
     .lifecycle(orvane::cvar::Lifecycle::InitOnly);
@@ -143,6 +146,17 @@ bool D3D12Provider::Initialize() {
   QueryCapabilities();
   get_dxgi_debug_interface_(0, IID_PPV_ARGS(&graphics_analysis_));
   return true;
+}
+
+std::unique_ptr<Presenter> D3D12Provider::CreatePresenter(
+    Presenter::DeviceLostCallback on_device_lost) {
+  auto presenter = std::make_unique<D3D12Presenter>(std::move(on_device_lost), *this);
+  return presenter->InitializeSurfaceIndependent() ? std::move(presenter) : nullptr;
+}
+
+std::unique_ptr<ImmediateDrawer> D3D12Provider::CreateImmediateDrawer() {
+  auto drawer = std::make_unique<D3D12ImmediateDrawer>(*this);
+  return drawer->Initialize() ? std::move(drawer) : nullptr;
 }
 
 bool D3D12Provider::LoadRuntime() {

@@ -30,7 +30,9 @@ class D3D12Provider final : public GraphicsProvider {
   // False, with the reason logged, when there is no suitable device.
   bool Initialize();
 
-  std::unique_ptr<ImmediateDrawer> CreateImmediateDrawer() override { return nullptr; }
+  std::unique_ptr<Presenter> CreatePresenter(
+      Presenter::DeviceLostCallback on_device_lost = {}) override;
+  std::unique_ptr<ImmediateDrawer> CreateImmediateDrawer() override;
 
   IDXGIFactory2* GetDXGIFactory() const { return factory_.Get(); }
   ID3D12Device* GetDevice() const { return device_.Get(); }

@@ -86,9 +86,15 @@ constexpr D3D12_RESOURCE_BARRIER TransitionBarrier(
 }
 void Transition(ID3D12GraphicsCommandList* list, ID3D12Resource* resource,
                 D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after);
+// The list is closed.
+inline void Execute(ID3D12CommandQueue* queue, ID3D12CommandList* list) {
+  queue->ExecuteCommandLists(1, &list);
+}
 
 // Root signatures and pipelines. Registers are those of space 0.
 
+template <typename Constants>
+inline constexpr uint32_t kWordCount = sizeof(Constants) / sizeof(uint32_t);
 constexpr D3D12_ROOT_PARAMETER RootConstants(
     uint32_t register_index, uint32_t word_count,
     D3D12_SHADER_VISIBILITY visibility = D3D12_SHADER_VISIBILITY_ALL) {
