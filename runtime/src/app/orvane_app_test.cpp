@@ -31,6 +31,7 @@
 #include "system/testing/translated_sample.h"
 #include "testing/long_tests.h"
 #include "testing/temp_folder.h"
+#include "ui/testing/fake_presenter.h"
 
 // An export that needs the UI thread, which may be waiting for the caller's end.
 void translated_sample::CalledBySample(PPCContext&, uint8_t*) {
@@ -110,23 +111,21 @@ image_builder::Bytes Executable(uint32_t module_flags = 1) {
 }
 
 // A graphics system that notices who uses its presenter.
-class TestPresenter final : public ui::Presenter {
+class TestPresenter final : public testing::FakePresenter {
  public:
   ~TestPresenter() override { EXPECT_EQ(users, 0) << "somebody would go on using it"; }
-  void SetWindowSurfaceFromUIThread(ui::Window* window, ui::Surface*) override {
-    users += window ? 1 : -1;
-  }
-  void AddUIDrawerFromUIThread(ui::UIDrawer*, size_t) override { ++users; }
-  void RemoveUIDrawerFromUIThread(ui::UIDrawer*) override { --users; }
   int users = 0;
 };
 
-class TestImmediateDrawer final : public ui::ImmediateDrawer {
+class TestImmediateDrawer final : public testing::FakeImmediateDrawer {
   void OnEnterPresenter() override { ++static_cast<TestPresenter*>(presenter())->users; }
   void OnLeavePresenter() override { --static_cast<TestPresenter*>(presenter())->users; }
 };
 
 class TestProvider final : public ui::GraphicsProvider {
+  std::unique_ptr<ui::Presenter> CreatePresenter(ui::Presenter::DeviceLostCallback) override {
+    return std::make_unique<TestPresenter>();
+  }
   std::unique_ptr<ui::ImmediateDrawer> CreateImmediateDrawer() override {
     return std::make_unique<TestImmediateDrawer>();
   }
@@ -139,7 +138,7 @@ class TestGraphics final : public graphics::GraphicsSystem {
 
   X_STATUS SetupPresentation(ui::WindowedAppContext*) override {
     provider_ = std::make_unique<TestProvider>();
-    presenter_ = std::make_unique<TestPresenter>();
+    presenter_ = provider_->CreatePresenter();
     return presentation_status_;
   }
   X_STATUS SetupGuestGpu(runtime::FunctionDispatcher*, system::KernelState*) override {

@@ -1,5 +1,4 @@
 // The window, what draws into it, and the overlays that the user can open there.
-#include <imgui.h>
 #include <orvane/app/orvane_app.h>
 #include <orvane/audio/sdl/sdl_audio_system.h>
 #include <orvane/core/log.h>
@@ -80,7 +79,10 @@ void OrvaneApp::RegisterOverlays() {
   };
   ui::RegisterBind(
       "bind_debug_overlay", "F3", "Toggle debug overlay", toggle(debug_overlay_, [this] {
-        return std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), overlay_statistics_);
+        return std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), [this] {
+          const graphics::GraphicsSystem* const graphics = graphics_system();
+          return graphics ? graphics->GetGuestFrameStats() : graphics::GuestFrameStats();
+        });
       }));
   ui::RegisterBind("bind_console", "Backtick", "Toggle console overlay", toggle(console_, [this] {
                      return std::make_unique<ui::ConsoleDialog>(imgui_drawer_.get(),
@@ -96,9 +98,7 @@ void OrvaneApp::ConnectInput() {
   if (!input) return;
   input->AttachWindow(window_.get());
   if (!imgui_drawer_) return;
-  // The game's threads ask, so this reads the context's record without making it the current one.
-  input->SetActiveCallback(
-      [this, io = &imgui_drawer_->GetIO()] { return !is_overlay_open_ || !io->WantCaptureMouse; });
+  input->SetActiveCallback([this] { return !is_overlay_open_ || !imgui_drawer_->WantsMouse(); });
 }
 
 void OrvaneApp::OnKeyDown(ui::KeyEvent& event) {

@@ -14,7 +14,9 @@
 #include <orvane/ppc/image_info.h>
 #include <orvane/system/object_ref.h>
 #include <orvane/system/runtime.h>
-#include <orvane/ui/overlay_dialogs.h>
+#include <orvane/ui/overlays/console_dialog.h>
+#include <orvane/ui/overlays/debug_overlay_dialog.h>
+#include <orvane/ui/overlays/settings_dialog.h>
 #include <orvane/ui/window.h>
 #include <orvane/ui/windowed_app.h>
 
@@ -136,7 +138,6 @@ class OrvaneApp : public ui::WindowedApp,
   std::unique_ptr<ui::ConsoleDialog> console_;
   std::unique_ptr<ui::SettingsDialog> settings_;
   std::atomic<bool> is_overlay_open_ = false;  // the input system asks on threads of the game
-  ui::DebugOverlayDialog::StatisticsCallback overlay_statistics_;
   std::filesystem::path config_path_;
 };
 

@@ -37,7 +37,13 @@ class D3D12ImmediateDrawer final : public ImmediateDrawer {
  private:
   class D3D12ImmediateTexture;
 
-  enum SamplerIndex : uint32_t { kNearestClamp, kLinearClamp, kNearestRepeat, kLinearRepeat, kCount };
+  enum SamplerIndex : uint32_t {
+    kNearestClamp,
+    kLinearClamp,
+    kNearestRepeat,
+    kLinearRepeat,
+    kCount
+  };
   enum class Batch { kNone, kUnindexed, kIndexed };
   struct PendingUpload {
     ComPtr<ID3D12Resource> texture;

@@ -43,8 +43,9 @@ bool D3D12Presenter::CreateCommandList() {
   for (ComPtr<ID3D12CommandAllocator>& allocator : allocators_) {
     if (FAILED(device->CreateCommandAllocator(D3D12_COMMAND_LIST_TYPE_DIRECT,
                                               IID_PPV_ARGS(&allocator)))) {
-      log::Error(log::core_category(),
-                 "D3D12Presenter: Failed to create a command allocator for drawing to a swap chain");
+      log::Error(
+          log::core_category(),
+          "D3D12Presenter: Failed to create a command allocator for drawing to a swap chain");
       return false;
     }
   }

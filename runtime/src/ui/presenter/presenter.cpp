@@ -227,7 +227,8 @@ bool Presenter::RefreshSurfaceConnectionFromUIThread() {
   bool is_vsync_implicit = false;
   const ConnectResult result = ConnectOrReconnectPaintingToSurfaceFromUIThread(
       *surface_, width, height, connection_ == SurfaceConnection::kPaintable, is_vsync_implicit);
-  if (result == ConnectResult::kFailedRetryLater || result == ConnectResult::kFailedSurfaceUnusable) {
+  if (result == ConnectResult::kFailedRetryLater ||
+      result == ConnectResult::kFailedSurfaceUnusable) {
     connection_ = result == ConnectResult::kFailedRetryLater ? SurfaceConnection::kUnconnected
                                                              : SurfaceConnection::kUnusable;
     return false;

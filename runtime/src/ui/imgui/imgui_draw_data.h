@@ -1,0 +1,14 @@
+// From the lists that ImGui makes of a frame to draws of the immediate drawer.
+#pragma once
+
+struct ImDrawData;
+
+namespace orvane::ui {
+
+class ImmediateDrawer;
+class UIDrawContext;
+
+// The identifiers of textures are pointers to ImmediateTexture.
+void SubmitDrawData(const ImDrawData& data, ImmediateDrawer& drawer, UIDrawContext& context);
+
+}  // namespace orvane::ui

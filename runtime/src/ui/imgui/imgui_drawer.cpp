@@ -1,0 +1,232 @@
+#include <orvane/platform/clock.h>
+#include <orvane/ui/imgui_dialog.h>
+#include <orvane/ui/imgui_drawer.h>
+#include <orvane/ui/imgui_names.h>
+#include <orvane/ui/immediate_drawer.h>
+#include <orvane/ui/presenter.h>
+#include <orvane/ui/window.h>
+
+#include <algorithm>
+#include <cfloat>
+#include <utility>
+
+#include "ui/imgui/imgui_draw_data.h"
+#include "ui/imgui/imgui_keys.h"
+#include "ui/imgui/imgui_look.h"
+
+namespace orvane::ui {
+namespace {
+
+constexpr ImVec2 kNowhere(-FLT_MAX, -FLT_MAX);
+constexpr float kUsualFrameTime = 1.0f / 60;
+
+void SetAllButtonsUp(ImGuiIO& io) {
+  std::ranges::fill(io.MouseDown, false);
+}
+
+bool HasSize(const Window& window) {
+  using enum Window::Phase;
+  const Window::Phase phase = window.phase();
+  return phase == kOpening || phase == kOpen || phase == kClosing || phase == kClosedTearingDown;
+}
+
+}  // namespace
+
+ImGuiDrawer::ImGuiDrawer(Window* window, size_t z_order,
+                         const std::function<void(ImFontAtlas*)>& add_fonts)
+    : window_(window), z_order_(z_order), context_(ImGui::CreateContext()) {
+  Initialize(add_fonts);
+}
+
+ImGuiDrawer::~ImGuiDrawer() {
+  Detach();
+  ImGui::DestroyContext(context_);
+}
+
+void ImGuiDrawer::Initialize(const std::function<void(ImFontAtlas*)>& add_fonts) {
+  ImGuiIO& io = GetIO();
+  io.IniFilename = nullptr;
+  io.BackendFlags |= ImGuiBackendFlags_RendererHasVtxOffset;
+  AddStandardFonts(*io.Fonts);
+  if (add_fonts) add_fonts(io.Fonts);
+  ApplyStandardStyle(ImGui::GetStyle());
+  last_frame_tick_ = Clock::HostTickCount();
+}
+
+ImGuiIO& ImGuiDrawer::GetIO() {
+  ImGui::SetCurrentContext(context_);
+  return ImGui::GetIO();
+}
+
+void ImGuiDrawer::SetPresenter(Presenter* presenter) {
+  if (presenter == presenter_) return;
+  if (presenter_ && is_attached_) presenter_->RemoveUIDrawerFromUIThread(this);
+  presenter_ = presenter;
+  if (presenter_ && is_attached_) presenter_->AddUIDrawerFromUIThread(this, z_order_);
+}
+
+void ImGuiDrawer::SetImmediateDrawer(ImmediateDrawer* immediate_drawer) {
+  if (immediate_drawer == immediate_drawer_) return;
+  ImFontAtlas& fonts = *GetIO().Fonts;
+  font_texture_.reset();
+  immediate_drawer_ = immediate_drawer;
+  if (immediate_drawer_) {
+    uint8_t* pixels;
+    int width, height;
+    fonts.GetTexDataAsRGBA32(&pixels, &width, &height);
+    font_texture_ = immediate_drawer_->CreateTexture(width, height, ImmediateTextureFilter::kLinear,
+                                                     /*repeat=*/true, pixels);
+  }
+  fonts.SetTexID(font_texture_.get());
+}
+
+// Dialogs.
+
+void ImGuiDrawer::AddDialog(ImGuiDialog* dialog) {
+  if (std::ranges::find(dialogs_, dialog) != dialogs_.end()) return;
+  Attach();
+  dialogs_.push_back(dialog);
+}
+
+void ImGuiDrawer::RemoveDialog(ImGuiDialog* dialog) {
+  const auto found = std::ranges::find(dialogs_, dialog);
+  if (found == dialogs_.end()) return;
+  if (next_dialog_ && static_cast<size_t>(found - dialogs_.begin()) < *next_dialog_) {
+    --*next_dialog_;
+  }
+  dialogs_.erase(found);
+  DetachIfLastDialogRemoved();
+}
+
+void ImGuiDrawer::Attach() {
+  if (std::exchange(is_attached_, true)) return;
+  window_->AddInputListener(this, z_order_);
+  if (presenter_) presenter_->AddUIDrawerFromUIThread(this, z_order_);
+}
+
+void ImGuiDrawer::Detach() {
+  if (!std::exchange(is_attached_, false)) return;
+  if (presenter_) presenter_->RemoveUIDrawerFromUIThread(this);
+  window_->RemoveInputListener(this);
+
+  // Nothing that is down now will be heard coming up.
+  LetGoOfMouse();
+  ImGuiIO& io = GetIO();
+  io.ClearEventsQueue();
+  io.ClearInputKeys();
+  io.MousePos = kNowhere;
+  touch_pointer_.reset();
+  is_touch_release_pending_ = false;
+  wants_mouse_ = false;
+}
+
+void ImGuiDrawer::DetachIfLastDialogRemoved() {
+  if (dialogs_.empty() && !next_dialog_) Detach();
+}
+
+// Frames.
+
+void ImGuiDrawer::Draw(UIDrawContext& context) {
+  if (!immediate_drawer_ || dialogs_.empty()) return;
+  BeginFrame();
+  DrawDialogs();
+  ImGuiIO& io = GetIO();
+  ImGui::Render();
+  if (const ImDrawData* const data = ImGui::GetDrawData()) {
+    SubmitDrawData(*data, *immediate_drawer_, context);
+  }
+  wants_mouse_ = io.WantCaptureMouse;
+  if (std::exchange(is_touch_release_pending_, false)) io.MousePos = kNowhere;
+
+  DetachIfLastDialogRemoved();
+  if (!dialogs_.empty() && presenter_) presenter_->RequestUIPaintFromUIThread();
+}
+
+void ImGuiDrawer::BeginFrame() {
+  ImGuiIO& io = GetIO();
+  const uint64_t now = Clock::HostTickCount();
+  const uint64_t last = std::exchange(last_frame_tick_, now);
+  io.DeltaTime = now > last ? static_cast<float>(static_cast<double>(now - last) /
+                                                 static_cast<double>(Clock::HostTickFrequency()))
+                            : kUsualFrameTime;
+  const float scale = HasSize(*window_) ? GetScale() : 0;
+  io.DisplaySize = {static_cast<float>(window_->GetActualPhysicalWidth()) * scale,
+                    static_cast<float>(window_->GetActualPhysicalHeight()) * scale};
+  ImGui::NewFrame();
+}
+
+void ImGuiDrawer::DrawDialogs() {
+  for (next_dialog_ = 0; *next_dialog_ < dialogs_.size();) dialogs_[(*next_dialog_)++]->Draw();
+  next_dialog_.reset();
+}
+
+float ImGuiDrawer::GetScale() const {
+  const uint32_t dpi = window_->GetCurrentDpi();
+  return dpi ? static_cast<float>(window_->GetReferenceDpi()) / static_cast<float>(dpi) : 1;
+}
+
+// Input. It is queued, so that a press and its release between two frames are still a click.
+
+void ImGuiDrawer::OnKey(const KeyEvent& event, bool is_down) {
+  ImGuiIO& io = GetIO();
+  for (const ImGuiKey key : {ImGuiModifierOf(event.key_code), ImGuiKeyOf(event.key_code)}) {
+    if (key != ImGuiKey_None) io.AddKeyEvent(key, is_down);
+  }
+}
+
+void ImGuiDrawer::OnKeyChar(KeyEvent& event) {
+  if (event.key_code == 0) return;
+  GetIO().AddInputCharacterUTF16(event.key_code);
+  event.handled = true;
+}
+
+void ImGuiDrawer::OnMouseMove(MouseEvent& event) {
+  ImGuiIO& io = GetIO();
+  if (std::exchange(touch_pointer_, std::nullopt)) SetAllButtonsUp(io);
+  is_touch_release_pending_ = false;
+  const float scale = GetScale();
+  io.AddMousePosEvent(static_cast<float>(event.x) * scale, static_cast<float>(event.y) * scale);
+}
+
+void ImGuiDrawer::OnMouseButton(MouseEvent& event, bool is_down) {
+  OnMouseMove(event);
+  using enum MouseEvent::Button;
+  if (event.button != kLeft && event.button != kRight) return;
+  const ImGuiMouseButton button =
+      event.button == kLeft ? ImGuiMouseButton_Left : ImGuiMouseButton_Right;
+  if (held_buttons_[button] == is_down) return;
+  GetIO().AddMouseButtonEvent(button, is_down);
+  const bool was_any_held = held_buttons_.any();
+  held_buttons_[button] = is_down;
+  if (!was_any_held) {
+    window_->CaptureMouse();
+  } else if (held_buttons_.none()) {
+    window_->ReleaseMouse();
+  }
+}
+
+void ImGuiDrawer::OnMouseWheel(MouseEvent& event) {
+  OnMouseMove(event);
+  GetIO().AddMouseWheelEvent(0, static_cast<float>(event.scroll_y) / MouseEvent::kScrollPerNotch);
+}
+
+void ImGuiDrawer::OnTouchEvent(TouchEvent& event) {
+  using enum TouchEvent::Action;
+  if (event.action == kDown) {
+    if (!touch_pointer_) LetGoOfMouse();
+    touch_pointer_ = event.pointer_id;
+  }
+  if (touch_pointer_ != event.pointer_id) return;
+  ImGuiIO& io = GetIO();
+  io.MousePos = {event.x * GetScale(), event.y * GetScale()};
+  is_touch_release_pending_ = event.action == kUp || event.action == kCancel;
+  io.MouseDown[ImGuiMouseButton_Left] = !is_touch_release_pending_;
+  if (is_touch_release_pending_) touch_pointer_.reset();
+}
+
+void ImGuiDrawer::LetGoOfMouse() {
+  SetAllButtonsUp(GetIO());
+  if (std::exchange(held_buttons_, {}).any()) window_->ReleaseMouse();
+}
+
+}  // namespace orvane::ui
