@@ -9,9 +9,8 @@
 // index has reached the tag.
 #pragma once
 
-#include <d3d12.h>
 #include <fmt/core.h>
-#include <wrl/client.h>
+#include <orvane/ui/d3d12/d3d12_api.h>
 
 #include <atomic>
 #include <cstdint>
@@ -29,9 +28,10 @@ class DxbcShader;
 
 namespace orvane::graphics::d3d12 {
 
+class BindfulHeaps;
+class BindlessHeaps;
 class CommandListState;
 class DeferredCommandList;
-class DescriptorHeaps;
 class RootSignatures;
 class Submissions;
 
@@ -114,7 +114,7 @@ class D3D12CommandServices {
   // To be called after work has been put on the queue outside the command list.
   void NotifyQueueOperationsDoneDirectly();
   // Keeps the resource until the current submission has completed.
-  void QueueForDeletion(Microsoft::WRL::ComPtr<ID3D12Resource> resource);
+  void QueueForDeletion(ComPtr<ID3D12Resource> resource);
   // The caches are emptied when the frame ends, with the GPU idle.
   virtual void ClearCaches() { cache_clear_requested_ = true; }
 
@@ -182,7 +182,9 @@ class D3D12CommandServices {
 
   // For guest draws.
   CommandListState& list_state() { return *list_state_; }
-  DescriptorHeaps& descriptor_heaps() { return *descriptor_heaps_; }
+  // Only those of the binding model in use exist.
+  BindlessHeaps& bindless_heaps() const { return *bindless_heaps_; }
+  BindfulHeaps& bindful_heaps() const { return *bindful_heaps_; }
 
  protected:
   D3D12CommandServices();
@@ -218,7 +220,7 @@ class D3D12CommandServices {
     uint64_t closed_submissions[kQueueFrames] = {};
   };
   struct ScratchBuffer {
-    Microsoft::WRL::ComPtr<ID3D12Resource> resource;
+    ComPtr<ID3D12Resource> resource;
     uint64_t size = 0;
     D3D12_RESOURCE_STATES state = D3D12_RESOURCE_STATE_COMMON;
     bool in_use = false;
@@ -229,6 +231,7 @@ class D3D12CommandServices {
   void OpenSubmission();
   void OpenFrame();
   void CloseFrame();
+  void ClearCachesNow();
   void RecordMarker(bool begins_event, fmt::string_view format, fmt::format_args args);
 
   ui::d3d12::D3D12Provider* provider_ = nullptr;
@@ -239,7 +242,8 @@ class D3D12CommandServices {
   std::unique_ptr<CommandListState> list_state_;
   std::unique_ptr<Submissions> submissions_;
   std::unique_ptr<ui::d3d12::D3D12UploadBufferPool> constant_buffer_pool_;
-  std::unique_ptr<DescriptorHeaps> descriptor_heaps_;
+  std::unique_ptr<BindlessHeaps> bindless_heaps_;
+  std::unique_ptr<BindfulHeaps> bindful_heaps_;
   std::unique_ptr<RootSignatures> root_signatures_;
   std::vector<D3D12_RESOURCE_BARRIER> barriers_;
   ScratchBuffer scratch_;
