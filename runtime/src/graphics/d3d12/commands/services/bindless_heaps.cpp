@@ -18,7 +18,28 @@ bool BindlessHeaps::Initialize() {
   sampler_heap_ = CreateHeap(D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER, kSamplerHeapSize);
   if (!sampler_heap_) return Fail("Failed to create the bindless sampler descriptor heap");
   samplers_ = RunOf(sampler_heap_.Get(), D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER);
+  WriteNullViews();
   return true;
+}
+
+void BindlessHeaps::WriteNullViews() {
+  const auto place = [this](SystemBindlessView view) { return views_[static_cast<uint32_t>(view)].cpu; };
+  ui::d3d12::util::CreateBufferRawSRV(device_, place(SystemBindlessView::kNullRawSrv), nullptr, 0);
+  ui::d3d12::util::CreateBufferRawUAV(device_, place(SystemBindlessView::kNullRawUav), nullptr, 0);
+
+  constexpr UINT kZero = D3D12_SHADER_COMPONENT_MAPPING_FORCE_VALUE_0;
+  D3D12_SHADER_RESOURCE_VIEW_DESC texture = {
+      .Format = DXGI_FORMAT_R8G8B8A8_UNORM,
+      .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DARRAY,
+      .Shader4ComponentMapping = D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(kZero, kZero, kZero, kZero),
+      .Texture2DArray = {.MipLevels = 1, .ArraySize = 1}};
+  device_->CreateShaderResourceView(nullptr, &texture, place(SystemBindlessView::kNullTexture2DArray));
+  texture.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE3D;
+  texture.Texture3D = {.MipLevels = 1};
+  device_->CreateShaderResourceView(nullptr, &texture, place(SystemBindlessView::kNullTexture3D));
+  texture.ViewDimension = D3D12_SRV_DIMENSION_TEXTURECUBE;
+  texture.TextureCube = {.MipLevels = 1};
+  device_->CreateShaderResourceView(nullptr, &texture, place(SystemBindlessView::kNullTextureCube));
 }
 
 void BindlessHeaps::Bind() {

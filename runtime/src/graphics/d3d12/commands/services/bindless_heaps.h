@@ -19,7 +19,7 @@ class BindlessHeaps {
   static constexpr uint32_t kViewHeapSize = 262144;
 
   BindlessHeaps(ID3D12Device* device, const Submissions& submissions, CommandListState& list_state);
-  // Logs why it failed.
+  // Of the system views it writes the null ones. Logs why it failed.
   bool Initialize();
 
   void Bind();
@@ -54,6 +54,7 @@ class BindlessHeaps {
     uint64_t submission;
   };
 
+  void WriteNullViews();
   ComPtr<ID3D12DescriptorHeap> CreateHeap(D3D12_DESCRIPTOR_HEAP_TYPE type, uint32_t size) const;
   DescriptorRun RunOf(ID3D12DescriptorHeap* heap, D3D12_DESCRIPTOR_HEAP_TYPE type) const;
 
