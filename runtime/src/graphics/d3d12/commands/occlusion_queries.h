@@ -1,0 +1,47 @@
+// Counts the samples that pass between the guest's two sample-count packets, with a query of the
+// host. The guest must pair them strictly, within one submission; after the first that does not,
+// real queries are off for good. For the "GPU Commands" thread, which waits at every end.
+#pragma once
+
+#include <orvane/graphics/d3d12/commands/command_services.h>
+
+#include <optional>
+
+namespace orvane::graphics::d3d12 {
+
+class OcclusionQueries {
+ public:
+  // Counts are divided by the area of the resolution scale. Without its resources, which is logged,
+  // it is off from the start.
+  OcclusionQueries(D3D12CommandServices& services, uint32_t scale_area);
+
+  // Begins or ends a query, as the record (SampleCounts) at that guest address says. False when
+  // the record is to get a fake count instead.
+  bool HandleRecord(uint32_t address, uint8_t* record);
+  // A host query cannot span two submissions.
+  void EndSubmission();
+
+ private:
+  static constexpr uint32_t kQueryCount = 8192;
+
+  struct ActiveQuery {
+    uint32_t address;
+    uint32_t index;
+  };
+
+  const char* CreateResources();
+  bool BeginGuestOcclusionQuery(uint32_t address);
+  std::optional<uint32_t> EndGuestOcclusionQuery();
+  void DisableGuestOcclusionQueries();
+
+  D3D12CommandServices& services_;
+  const uint32_t scale_area_;
+  ComPtr<ID3D12QueryHeap> heap_;
+  ComPtr<ID3D12Resource> readback_buffer_;
+  const uint64_t* results_ = nullptr;
+  bool available_ = false;
+  uint32_t next_index_ = 0;
+  std::optional<ActiveQuery> active_;
+};
+
+}  // namespace orvane::graphics::d3d12

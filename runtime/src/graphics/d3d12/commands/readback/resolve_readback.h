@@ -1,0 +1,50 @@
+// Brings what a resolve has written on the GPU back into guest memory, at the guest's resolution.
+// It writes through the physical view, which no watch sees. Failures leave guest memory as it was.
+// For the "GPU Commands" thread.
+#pragma once
+
+#include <orvane/graphics/command_processor.h>
+
+#include "graphics/d3d12/commands/compute_pass.h"
+#include "graphics/d3d12/commands/readback/readback_cache.h"
+
+namespace orvane::graphics::d3d12 {
+
+struct Caches;
+
+class ResolveReadback {
+ public:
+  // What the resolve that was just recorded has written.
+  struct Resolved {
+    uint32_t address;
+    uint32_t length;
+    xenos::TextureFormat format;
+  };
+
+  // Without its pipeline, which is logged, scaled resolves are not read back.
+  ResolveReadback(D3D12CommandServices& services, Caches& caches, memory::Memory& memory);
+
+  void BeginFrame() { cache_.TrimReadbackCache(); }
+
+  // Full waits every time. Fast gives the range's previous result when that is there. Some writes
+  // only the first result of a range.
+  void ReadBack(const Resolved& resolved, ReadbackResolveMode mode);
+
+ private:
+  bool CreateBuffer(ReadbackBuffer& buffer, uint32_t length);
+  bool RecordCopy(const Resolved& resolved, ID3D12Resource* destination);
+  bool RecordDownscale(const Resolved& resolved);
+  bool RequestDownscaleBuffer(uint32_t length);
+
+  D3D12CommandServices& services_;
+  Caches& caches_;
+  memory::Memory& memory_;
+  ReadbackCache cache_;
+
+  ComputePass downscale_pass_;
+  ComPtr<ID3D12PipelineState> downscale_pipeline_;
+  ComPtr<ID3D12Resource> downscale_buffer_;  // Rests in the unordered-access state.
+  uint64_t downscale_buffer_size_ = 0;
+};
+
+}  // namespace orvane::graphics::d3d12
