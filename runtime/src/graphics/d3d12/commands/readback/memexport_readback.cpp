@@ -79,7 +79,7 @@ void MemexportReadback::RecordCopies(Ranges ranges, const ReadbackBuffer& buffer
 void MemexportReadback::CopyToGuest(Ranges ranges, const ReadbackBuffer& buffer) {
   const uint8_t* source = buffer.bytes;
   for (const draw_util::MemExportRange& range : ranges) {
-    std::memcpy(memory_.TranslatePhysical<uint8_t>(range.base_address_dwords * 4), source, range.size_bytes);
+    std::memcpy(memory_.TranslatePhysical(memory::PhysicalAddress{range.base_address_dwords * 4}), source, range.size_bytes);
     source += range.size_bytes;
   }
 }

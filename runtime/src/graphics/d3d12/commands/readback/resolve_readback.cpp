@@ -49,7 +49,7 @@ void ResolveReadback::ReadBack(const Resolved& resolved, ReadbackResolveMode mod
   const bool takes_previous = mode == ReadbackResolveMode::kFast && has_previous &&
                               previous.submission <= services_.GetCompletedSubmission();
   if (!takes_previous && !services_.AwaitAllQueueOperationsCompletion()) return;
-  std::memcpy(memory_.TranslatePhysical<uint8_t>(resolved.address), (takes_previous ? previous : slot).buffer.bytes, resolved.length);
+  std::memcpy(memory_.TranslatePhysical(memory::PhysicalAddress{resolved.address}), (takes_previous ? previous : slot).buffer.bytes, resolved.length);
   entry.Flip();
 }
 

@@ -1,0 +1,48 @@
+#include "graphics/d3d12/commands/draw/vertex_buffers.h"
+
+#include <orvane/core/log.h>
+#include <orvane/graphics/flags.h>
+#include <orvane/graphics/shared_memory/shared_memory.h>
+#include <orvane/platform/bits.h>
+
+namespace orvane::graphics::d3d12 {
+namespace {
+
+bool CheckType(uint32_t slot, const xenos::VertexFetchConstant& fetch) {
+  using xenos::FetchConstantType;
+  if (fetch.type == FetchConstantType::kVertex) return true;
+  const auto words = fetch.words();
+  if (fetch.type != FetchConstantType::kInvalidVertex) {
+    log::Warn(log::gpu_category(), "Vertex fetch constant {} ({:08X} {:08X}) is completely invalid!", slot, words[0], words[1]);
+    return false;
+  }
+  if (cvars::gpu_allow_invalid_fetch_constants()) return true;
+  log::Warn(log::gpu_category(),
+            "Vertex fetch constant {} ({:08X} {:08X}) has \"invalid\" type! This is incorrect behavior, but you can try bypassing this by launching Brindle with --gpu_allow_invalid_fetch_constants=true.",
+            slot, words[0], words[1]);
+  return false;
+}
+
+}  // namespace
+
+bool VertexBuffers::Request(const Shader& vertex_shader) {
+  const auto& used = vertex_shader.usage().constant_usage.vertex_fetch_bitmap;
+  for (uint32_t word = 0; word < used.size(); ++word) {
+    while (const uint32_t missing = used[word] & ~in_sync_[word]) {
+      if (!RequestSlot(word * 32 + tzcnt(missing))) return false;
+      in_sync_[word] |= 1u << tzcnt(missing);
+    }
+  }
+  return true;
+}
+
+bool VertexBuffers::RequestSlot(uint32_t slot) {
+  const xenos::VertexFetchConstant fetch = registers_.GetVertexFetch(slot);
+  if (!CheckType(slot, fetch)) return false;
+  if (shared_memory_.RequestRange(fetch.address_bytes(), fetch.size_bytes())) return true;
+  log::Error(log::gpu_category(), "Failed to request vertex buffer at 0x{:08X} (size {}) in the shared memory",
+             fetch.address_bytes(), fetch.size_bytes());
+  return false;
+}
+
+}  // namespace orvane::graphics::d3d12

@@ -1,0 +1,38 @@
+// Has the vertex buffers of a draw brought into the shared memory. One that has been is taken to be
+// there until its fetch constant is written or the frame ends. For the "GPU Commands" thread.
+#pragma once
+
+#include <orvane/graphics/pipeline/shader/shader.h>
+#include <orvane/graphics/register_file.h>
+
+#include <array>
+
+namespace orvane::graphics {
+class SharedMemory;
+}
+
+namespace orvane::graphics::d3d12 {
+
+class VertexBuffers {
+ public:
+  VertexBuffers(const RegisterFile& registers, SharedMemory& shared_memory)
+      : registers_(registers), shared_memory_(shared_memory) {}
+
+  void InvalidateVertexBufferCache() { in_sync_ = {}; }
+  // `last` is included, and below 96.
+  void InvalidateVertexBufferSlots(uint32_t first, uint32_t last) {
+    for (uint32_t slot = first; slot <= last; ++slot) in_sync_[slot / 32] &= ~(1u << slot % 32);
+  }
+
+  // Logs why it failed.
+  bool Request(const Shader& vertex_shader);
+
+ private:
+  bool RequestSlot(uint32_t slot);
+
+  const RegisterFile& registers_;
+  SharedMemory& shared_memory_;
+  std::array<uint32_t, 3> in_sync_{};
+};
+
+}  // namespace orvane::graphics::d3d12
