@@ -24,7 +24,8 @@ class ComputePass {
 
   // Submits the queued barriers first. The views are in the order of the root signature.
   void Dispatch(ID3D12PipelineState* pipeline, const void* constants,
-                std::initializer_list<DescriptorHandles> views, uint32_t groups_x, uint32_t groups_y) const;
+                std::initializer_list<DescriptorHandles> views, uint32_t groups_x,
+                uint32_t groups_y) const;
 
  private:
   D3D12CommandServices& services_;

@@ -19,7 +19,8 @@ OcclusionQueries::OcclusionQueries(D3D12CommandServices& services, uint32_t scal
   const char* const failed_step = CreateResources();
   available_ = !failed_step;
   if (available_) return;
-  log::Warn(log::gpu_category(), "D3D12CommandProcessor: Failed to {}, using fake sample counts", failed_step);
+  log::Warn(log::gpu_category(), "D3D12CommandProcessor: Failed to {}, using fake sample counts",
+            failed_step);
   readback_buffer_.Reset();
   heap_.Reset();
 }
@@ -31,10 +32,13 @@ const char* OcclusionQueries::CreateResources() {
     return "create occlusion query heap";
   }
   const D3D12_RANGE all = {0, kQueryCount * sizeof *results_};
-  readback_buffer_ = util::CreateResource(provider, util::kReadbackHeapProperties, util::DescribeBuffer(all.End), D3D12_RESOURCE_STATE_COPY_DEST);
+  readback_buffer_ =
+      util::CreateResource(provider, util::kReadbackHeapProperties, util::DescribeBuffer(all.End),
+                           D3D12_RESOURCE_STATE_COPY_DEST);
   if (!readback_buffer_) return "allocate occlusion query readback buffer";
   void* mapping = nullptr;
-  if (FAILED(readback_buffer_->Map(0, &all, &mapping))) return "map occlusion query readback buffer";
+  if (FAILED(readback_buffer_->Map(0, &all, &mapping)))
+    return "map occlusion query readback buffer";
   results_ = static_cast<const uint64_t*>(mapping);
   return nullptr;
 }
@@ -54,7 +58,8 @@ bool OcclusionQueries::HandleRecord(uint32_t address, uint8_t* record) {
     return true;
   }
   if (is_active_here) {
-    log::Warn(log::gpu_category(), "D3D12CommandProcessor: Occlusion query begin issued while another query is active");
+    log::Warn(log::gpu_category(),
+              "D3D12CommandProcessor: Occlusion query begin issued while another query is active");
   }
   DisableGuestOcclusionQueries();
   return false;
@@ -62,14 +67,16 @@ bool OcclusionQueries::HandleRecord(uint32_t address, uint8_t* record) {
 
 void OcclusionQueries::EndSubmission() {
   if (!active_) return;
-  services_.GetDeferredCommandList().EndQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, active_->index);
+  services_.GetDeferredCommandList().EndQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
+                                              active_->index);
   active_.reset();
 }
 
 bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
   if (!services_.BeginSubmission(true)) return false;
   active_ = {address, std::exchange(next_index_, (next_index_ + 1) % kQueryCount)};
-  services_.GetDeferredCommandList().BeginQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, active_->index);
+  services_.GetDeferredCommandList().BeginQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
+                                                active_->index);
   return true;
 }
 
@@ -77,8 +84,9 @@ bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
 std::optional<uint32_t> OcclusionQueries::EndGuestOcclusionQuery() {
   const uint32_t index = active_->index;
   EndSubmission();
-  services_.GetDeferredCommandList().ResolveQueryData(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, index, 1,
-                                                      readback_buffer_.Get(), index * sizeof *results_);
+  services_.GetDeferredCommandList().ResolveQueryData(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
+                                                      index, 1, readback_buffer_.Get(),
+                                                      index * sizeof *results_);
   if (!services_.AwaitAllQueueOperationsCompletion()) return std::nullopt;
   const uint64_t guest_samples = (results_[index] + scale_area_ / 2) / scale_area_;
   return static_cast<uint32_t>(std::min<uint64_t>(guest_samples, UINT32_MAX));

@@ -28,7 +28,8 @@ class BindfulResources final : public ResourceBindings {
     if (!WriteSamplers()) return Fail("Failed to allocate sampler descriptors");
 
     CommandListState& list = services_.list_state();
-    list.SetRootTable(RootParameterBindful::kSharedMemoryAndEdram, exports_memory ? memory_for_export_ : memory_for_reading_);
+    list.SetRootTable(RootParameterBindful::kSharedMemoryAndEdram,
+                      exports_memory ? memory_for_export_ : memory_for_reading_);
     const RootBindfulExtraParameterIndices extra = GetRootBindfulExtraParameterIndices(counts);
     if (extra.textures_pixel) list.SetRootTable(*extra.textures_pixel, *pixel_.textures.written);
     if (extra.samplers_pixel) list.SetRootTable(*extra.samplers_pixel, *pixel_.samplers.written);
@@ -51,12 +52,15 @@ class BindfulResources final : public ResourceBindings {
     Table samplers;
   };
 
-  void NoteChanges(Stage& stage, const D3D12Shader* shader, uint32_t texture_count, uint32_t sampler_count) {
+  void NoteChanges(Stage& stage, const D3D12Shader* shader, uint32_t texture_count,
+                   uint32_t sampler_count) {
     stage.shader = shader;
     stage.textures.count = texture_count;
     stage.samplers.count = sampler_count;
-    if (texture_count && stage.resources.UpdateTextures(*shader, *caches_.textures)) stage.textures.written.reset();
-    if (sampler_count && stage.resources.UpdateSamplers(*shader, *caches_.textures)) stage.samplers.written.reset();
+    if (texture_count && stage.resources.UpdateTextures(*shader, *caches_.textures))
+      stage.textures.written.reset();
+    if (sampler_count && stage.resources.UpdateSamplers(*shader, *caches_.textures))
+      stage.samplers.written.reset();
   }
 
   bool WriteViews() {
@@ -83,7 +87,8 @@ class BindfulResources final : public ResourceBindings {
   void WriteMemoryTables(DescriptorRun& run) {
     ID3D12Device* const device = services_.GetD3D12Provider().GetDevice();
     const auto write_edram = [&] {
-      if (caches_.uses_interlock()) caches_.render_targets->CopyEdramTypedUavDescriptor(run.Take(), 2);
+      if (caches_.uses_interlock())
+        caches_.render_targets->CopyEdramTypedUavDescriptor(run.Take(), 2);
     };
     memory_for_reading_ = run.first.gpu;
     caches_.shared_memory->CopyRawSrvDescriptor(run.Take());
@@ -127,7 +132,8 @@ class BindfulResources final : public ResourceBindings {
 
 }  // namespace
 
-std::unique_ptr<ResourceBindings> ResourceBindings::CreateBindful(D3D12CommandServices& services, Caches& caches) {
+std::unique_ptr<ResourceBindings> ResourceBindings::CreateBindful(D3D12CommandServices& services,
+                                                                  Caches& caches) {
   return std::make_unique<BindfulResources>(services, caches);
 }
 

@@ -21,13 +21,15 @@ class BindlessResources final : public ResourceBindings {
     if (!PlaceSamplers(vertex_) || !PlaceSamplers(pixel_)) {
       // Those of one draw are far fewer than an empty heap holds.
       Invalidate();
-      if (!heaps_.ReplaceSamplerHeap() || !PlaceSamplers(vertex_) || !PlaceSamplers(pixel_)) return false;
+      if (!heaps_.ReplaceSamplerHeap() || !PlaceSamplers(vertex_) || !PlaceSamplers(pixel_))
+        return false;
     }
     if (!WriteIndices(vertex_) || !WriteIndices(pixel_)) return false;
 
     using Root = RootParameterBindless;
     CommandListState& list = services_.list_state();
-    const auto memory = exports_memory ? SystemBindlessView::kNullRawSrv : SystemBindlessView::kSharedMemoryRawSrv;
+    const auto memory =
+        exports_memory ? SystemBindlessView::kNullRawSrv : SystemBindlessView::kSharedMemoryRawSrv;
     list.SetRootTable(Root::kSharedMemory, services_.GetSystemBindlessViewHandlePair(memory).gpu);
     list.SetRootConstantBuffer(Root::kDescriptorIndicesPixel, pixel_.indices.address);
     list.SetRootConstantBuffer(Root::kDescriptorIndicesVertex, vertex_.indices.address);
@@ -45,7 +47,8 @@ class BindlessResources final : public ResourceBindings {
   };
 
   void NoteChanges(Stage& stage, const D3D12Shader* shader) {
-    const bool has_bindings = shader && !(shader->host_texture_bindings().empty() && shader->host_sampler_bindings().empty());
+    const bool has_bindings = shader && !(shader->host_texture_bindings().empty() &&
+                                          shader->host_sampler_bindings().empty());
     stage.shader = has_bindings ? shader : nullptr;
     if (!has_bindings) return;
     if (stage.resources.UpdateTextures(*shader, textures_)) stage.indices.up_to_date = false;
@@ -79,7 +82,8 @@ class BindlessResources final : public ResourceBindings {
     if (!indices) return false;
     for (const HostTextureBinding& binding : textures) {
       indices[binding.bindless_descriptor_index] =
-          textures_.GetTextureBindlessSrvIndex(binding) - static_cast<uint32_t>(SystemBindlessView::kNullTexture2DArray);
+          textures_.GetTextureBindlessSrvIndex(binding) -
+          static_cast<uint32_t>(SystemBindlessView::kNullTexture2DArray);
     }
     for (size_t i = 0; i < samplers.size(); ++i) {
       indices[samplers[i].bindless_descriptor_index] = stage.sampler_indices[i];
@@ -96,7 +100,8 @@ class BindlessResources final : public ResourceBindings {
 
 }  // namespace
 
-std::unique_ptr<ResourceBindings> ResourceBindings::CreateBindless(D3D12CommandServices& services, Caches& caches) {
+std::unique_ptr<ResourceBindings> ResourceBindings::CreateBindless(D3D12CommandServices& services,
+                                                                   Caches& caches) {
   return std::make_unique<BindlessResources>(services, *caches.textures);
 }
 

@@ -18,16 +18,18 @@ constexpr uint32_t kMapWordsPerStage = 4;
 
 template <typename Root>
 void BindAs(CommandListState& list, std::array<D3D12_GPU_VIRTUAL_ADDRESS, 5> addresses) {
-  constexpr uint32_t kParameters[] = {Root::kFetchConstants, Root::kFloatConstantsVertex, Root::kFloatConstantsPixel,
-                                      Root::kSystemConstants, Root::kBoolLoopConstants};
-  for (size_t i = 0; i < addresses.size(); ++i) list.SetRootConstantBuffer(kParameters[i], addresses[i]);
+  constexpr uint32_t kParameters[] = {Root::kFetchConstants, Root::kFloatConstantsVertex,
+                                      Root::kFloatConstantsPixel, Root::kSystemConstants,
+                                      Root::kBoolLoopConstants};
+  for (size_t i = 0; i < addresses.size(); ++i)
+    list.SetRootConstantBuffer(kParameters[i], addresses[i]);
 }
 
 }  // namespace
 
 uint8_t* ConstantBufferBinding::Renew(D3D12CommandServices& services, size_t size) {
-  const auto upload = services.GetConstantBufferPool().Request(services.GetCurrentFrame(), size,
-                                                               D3D12_CONSTANT_BUFFER_DATA_PLACEMENT_ALIGNMENT);
+  const auto upload = services.GetConstantBufferPool().Request(
+      services.GetCurrentFrame(), size, D3D12_CONSTANT_BUFFER_DATA_PLACEMENT_ALIGNMENT);
   address = upload.gpu_address;
   up_to_date = bool{upload};
   return upload.data;
@@ -56,14 +58,18 @@ bool ConstantBuffers::Update(const DrawShaders& shaders, const SystemConstants& 
   return Upload(system_, std::as_bytes(std::span(&system_constants, 1))) &&
          UpdateFloats(floats_[0], shaders.vertex, reg::SHADER_CONSTANT_000_X) &&
          UpdateFloats(floats_[1], shaders.pixel, reg::SHADER_CONSTANT_256_X) &&
-         UploadRegisters(bool_loop_, reg::SHADER_CONSTANT_BOOL_000_031, reg::SHADER_CONSTANT_LOOP_31) &&
+         UploadRegisters(bool_loop_, reg::SHADER_CONSTANT_BOOL_000_031,
+                         reg::SHADER_CONSTANT_LOOP_31) &&
          UploadRegisters(fetch_, reg::SHADER_CONSTANT_FETCH_00_0, reg::SHADER_CONSTANT_FETCH_31_5);
 }
 
 void ConstantBuffers::Bind() {
-  (services_.bindless_resources_used() ? BindAs<RootParameterBindless> : BindAs<RootParameterBindful>)(
-      services_.list_state(),
-      {fetch_.address, floats_[0].buffer.address, floats_[1].buffer.address, system_.address, bool_loop_.address});
+  (services_.bindless_resources_used()
+       ? BindAs<RootParameterBindless>
+       : BindAs<RootParameterBindful>)(services_.list_state(),
+                                       {fetch_.address, floats_[0].buffer.address,
+                                        floats_[1].buffer.address, system_.address,
+                                        bool_loop_.address});
 }
 
 bool ConstantBuffers::Upload(ConstantBufferBinding& buffer, std::span<const std::byte> bytes) {
@@ -73,7 +79,8 @@ bool ConstantBuffers::Upload(ConstantBufferBinding& buffer, std::span<const std:
   return destination != nullptr;
 }
 
-bool ConstantBuffers::UploadRegisters(ConstantBufferBinding& buffer, uint32_t first, uint32_t last) {
+bool ConstantBuffers::UploadRegisters(ConstantBufferBinding& buffer, uint32_t first,
+                                      uint32_t last) {
   return Upload(buffer, std::as_bytes(registers_.constants(first, last - first + 1)));
 }
 
@@ -85,7 +92,8 @@ bool ConstantBuffers::UpdateFloats(Floats& floats, const Shader* shader, uint32_
   if (floats.buffer.up_to_date) return true;
 
   floats.map = usage.float_bitmap;
-  uint8_t* destination = floats.buffer.Renew(services_, kFloatSize * std::max(usage.float_count, 1u));
+  uint8_t* destination =
+      floats.buffer.Renew(services_, kFloatSize * std::max(usage.float_count, 1u));
   if (!destination) return false;
   for (uint32_t word = 0; word < kMapWordsPerStage; ++word) {
     for (uint64_t bits = floats.map[word]; bits; bits &= bits - 1, destination += kFloatSize) {

@@ -15,11 +15,13 @@ class CommandListState;
 
 class FixedFunction {
  public:
-  FixedFunction(CommandListState& list, const RegisterFile& registers, const D3D12RenderTargetCache& render_targets);
+  FixedFunction(CommandListState& list, const RegisterFile& registers,
+                const D3D12RenderTargetCache& render_targets);
 
   void InvalidateViewport() { viewport_key_.reset(); }
   // Worked out anew only when something that it depends on has changed.
-  const draw_util::HostViewport& GetViewport(reg::DepthControl normalized_depth_control, bool shader_writes_depth);
+  const draw_util::HostViewport& GetViewport(reg::DepthControl normalized_depth_control,
+                                             bool shader_writes_depth);
 
   void UpdateFixedFunctionState(const draw_util::HostViewport& viewport, bool is_polygonal,
                                 reg::DepthControl normalized_depth_control);

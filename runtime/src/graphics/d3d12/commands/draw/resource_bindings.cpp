@@ -4,7 +4,8 @@ namespace orvane::graphics::d3d12 {
 
 bool StageResources::UpdateTextures(const D3D12Shader& shader, const D3D12TextureCache& cache) {
   const std::vector<HostTextureBinding>& bindings = shader.host_texture_bindings();
-  if (texture_layout_ == shader.texture_binding_layout_id() && texture_keys_.size() == bindings.size() &&
+  if (texture_layout_ == shader.texture_binding_layout_id() &&
+      texture_keys_.size() == bindings.size() &&
       cache.AreTextureSrvKeysUpToDate(texture_keys_.data(), bindings)) {
     return false;
   }
@@ -16,7 +17,8 @@ bool StageResources::UpdateTextures(const D3D12Shader& shader, const D3D12Textur
 
 bool StageResources::UpdateSamplers(const D3D12Shader& shader, const D3D12TextureCache& cache) {
   const std::vector<HostSamplerBinding>& bindings = shader.host_sampler_bindings();
-  bool changed = sampler_layout_ != shader.sampler_binding_layout_id() || samplers_.size() != bindings.size();
+  bool changed =
+      sampler_layout_ != shader.sampler_binding_layout_id() || samplers_.size() != bindings.size();
   sampler_layout_ = shader.sampler_binding_layout_id();
   samplers_.resize(bindings.size());
   for (size_t i = 0; i < bindings.size(); ++i) {

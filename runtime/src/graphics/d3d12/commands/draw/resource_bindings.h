@@ -1,5 +1,5 @@
-// Lets the shaders of a draw see their textures, their samplers, the shared memory and the EDRAM, in
-// one of the two binding models. Only what has changed since the last draw is written. For the
+// Lets the shaders of a draw see their textures, their samplers, the shared memory and the EDRAM,
+// in one of the two binding models. Only what has changed since the last draw is written. For the
 // "GPU Commands" thread.
 #pragma once
 
@@ -14,8 +14,10 @@ namespace orvane::graphics::d3d12 {
 
 class ResourceBindings {
  public:
-  static std::unique_ptr<ResourceBindings> CreateBindless(D3D12CommandServices& services, Caches& caches);
-  static std::unique_ptr<ResourceBindings> CreateBindful(D3D12CommandServices& services, Caches& caches);
+  static std::unique_ptr<ResourceBindings> CreateBindless(D3D12CommandServices& services,
+                                                          Caches& caches);
+  static std::unique_ptr<ResourceBindings> CreateBindful(D3D12CommandServices& services,
+                                                         Caches& caches);
   virtual ~ResourceBindings() = default;
 
   // What was written lasts for one frame.

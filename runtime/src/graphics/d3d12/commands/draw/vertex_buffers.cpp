@@ -13,12 +13,16 @@ bool CheckType(uint32_t slot, const xenos::VertexFetchConstant& fetch) {
   if (fetch.type == FetchConstantType::kVertex) return true;
   const auto words = fetch.words();
   if (fetch.type != FetchConstantType::kInvalidVertex) {
-    log::Warn(log::gpu_category(), "Vertex fetch constant {} ({:08X} {:08X}) is completely invalid!", slot, words[0], words[1]);
+    log::Warn(log::gpu_category(),
+              "Vertex fetch constant {} ({:08X} {:08X}) is completely invalid!", slot, words[0],
+              words[1]);
     return false;
   }
   if (cvars::gpu_allow_invalid_fetch_constants()) return true;
   log::Warn(log::gpu_category(),
-            "Vertex fetch constant {} ({:08X} {:08X}) has \"invalid\" type! This is incorrect behavior, but you can try bypassing this by launching Brindle with --gpu_allow_invalid_fetch_constants=true.",
+            "Vertex fetch constant {} ({:08X} {:08X}) has \"invalid\" type! This is incorrect "
+            "behavior, but you can try bypassing this by launching Brindle with "
+            "--gpu_allow_invalid_fetch_constants=true.",
             slot, words[0], words[1]);
   return false;
 }
@@ -40,7 +44,8 @@ bool VertexBuffers::RequestSlot(uint32_t slot) {
   const xenos::VertexFetchConstant fetch = registers_.GetVertexFetch(slot);
   if (!CheckType(slot, fetch)) return false;
   if (shared_memory_.RequestRange(fetch.address_bytes(), fetch.size_bytes())) return true;
-  log::Error(log::gpu_category(), "Failed to request vertex buffer at 0x{:08X} (size {}) in the shared memory",
+  log::Error(log::gpu_category(),
+             "Failed to request vertex buffer at 0x{:08X} (size {}) in the shared memory",
              fetch.address_bytes(), fetch.size_bytes());
   return false;
 }

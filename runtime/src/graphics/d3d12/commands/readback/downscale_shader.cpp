@@ -39,7 +39,8 @@ std::vector<uint8_t> WriteDownscaleShader() {
     const UInt host_pixel = Mad(guest_byte >> pixel_log2, scale.x(), sample.x());
     const auto [column, host_byte] =
         Divide((host_pixel << pixel_log2) + (guest_byte & (pixel_size - 1)), element_size);
-    const UInt from = Mad(Mad(column, scale.y(), sample.y()), element_size, scaled_element) + host_byte;
+    const UInt from =
+        Mad(Mad(column, scale.y(), sample.y()), element_size, scaled_element) + host_byte;
     word |= (source.Load(from & ~3u) >> ((from & 3) << 3) & part_mask) << (part << 3);
     part += part_size;
     shader.BreakIf(part >= 4);

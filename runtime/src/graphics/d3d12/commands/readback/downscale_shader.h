@@ -1,5 +1,6 @@
-// The compute shader that brings a resolution-scaled resolve back to the guest's size, by taking one
-// host pixel of each guest pixel. It reads the bytes at t0, and each thread writes one word of u0.
+// The compute shader that brings a resolution-scaled resolve back to the guest's size, by taking
+// one host pixel of each guest pixel. It reads the bytes at t0, and each thread writes one word of
+// u0.
 #pragma once
 
 #include <cstdint>

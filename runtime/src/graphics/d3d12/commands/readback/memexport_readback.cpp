@@ -32,7 +32,8 @@ void MemexportReadback::ReadbackMemexport(Ranges ranges) {
 void MemexportReadback::ReadbackMemexportFast(Ranges ranges) {
   const uint64_t total = TotalSize(ranges);
   if (total == 0) return;
-  ReadbackCacheEntry& entry = cache_.Use(ranges[0].base_address_dwords, static_cast<uint32_t>(total));
+  ReadbackCacheEntry& entry =
+      cache_.Use(ranges[0].base_address_dwords, static_cast<uint32_t>(total));
   ReadbackCacheEntry::Slot& slot = entry.current();
   if (slot.buffer.capacity < total) {
     services_.QueueForDeletion(std::move(slot.buffer.resource));
@@ -45,7 +46,8 @@ void MemexportReadback::ReadbackMemexportFast(Ranges ranges) {
 
   services_.CheckSubmissionFence(0);
   const ReadbackCacheEntry::Slot& previous = entry.previous();
-  if (previous.submission <= services_.GetCompletedSubmission() && std::ranges::equal(previous.ranges, ranges)) {
+  if (previous.submission <= services_.GetCompletedSubmission() &&
+      std::ranges::equal(previous.ranges, ranges)) {
     CopyToGuest(ranges, previous.buffer);
   } else if (services_.AwaitAllQueueOperationsCompletion()) {
     CopyToGuest(ranges, slot.buffer);
@@ -70,8 +72,9 @@ void MemexportReadback::RecordCopies(Ranges ranges, const ReadbackBuffer& buffer
   services_.SubmitBarriers();
   uint64_t offset = 0;
   for (const draw_util::MemExportRange& range : ranges) {
-    services_.GetDeferredCommandList().CopyBufferRegion(buffer.resource.Get(), offset, shared_memory_.GetBuffer(),
-                                                        range.base_address_dwords * 4, range.size_bytes);
+    services_.GetDeferredCommandList().CopyBufferRegion(
+        buffer.resource.Get(), offset, shared_memory_.GetBuffer(), range.base_address_dwords * 4,
+        range.size_bytes);
     offset += range.size_bytes;
   }
 }
@@ -79,7 +82,8 @@ void MemexportReadback::RecordCopies(Ranges ranges, const ReadbackBuffer& buffer
 void MemexportReadback::CopyToGuest(Ranges ranges, const ReadbackBuffer& buffer) {
   const uint8_t* source = buffer.bytes;
   for (const draw_util::MemExportRange& range : ranges) {
-    std::memcpy(memory_.TranslatePhysical(memory::PhysicalAddress{range.base_address_dwords * 4}), source, range.size_bytes);
+    std::memcpy(memory_.TranslatePhysical(memory::PhysicalAddress{range.base_address_dwords * 4}),
+                source, range.size_bytes);
     source += range.size_bytes;
   }
 }

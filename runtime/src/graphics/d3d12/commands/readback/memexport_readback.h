@@ -19,7 +19,8 @@ class MemexportReadback {
   // They lie within physical memory.
   using Ranges = std::span<const draw_util::MemExportRange>;
 
-  MemexportReadback(D3D12CommandServices& services, D3D12SharedMemory& shared_memory, memory::Memory& memory)
+  MemexportReadback(D3D12CommandServices& services, D3D12SharedMemory& shared_memory,
+                    memory::Memory& memory)
       : services_(services), shared_memory_(shared_memory), memory_(memory), cache_(services) {}
 
   void BeginFrame() { cache_.TrimReadbackCache(); }

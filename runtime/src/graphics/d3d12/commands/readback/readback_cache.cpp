@@ -19,8 +19,9 @@ uint64_t RoundReadbackSize(uint64_t size) {
 }
 
 ReadbackBuffer ReadbackBuffer::Create(const ui::d3d12::D3D12Provider& provider, uint64_t capacity) {
-  const ComPtr<ID3D12Resource> resource = util::CreateResource(
-      provider, util::kReadbackHeapProperties, util::DescribeBuffer(capacity), D3D12_RESOURCE_STATE_COPY_DEST);
+  const ComPtr<ID3D12Resource> resource =
+      util::CreateResource(provider, util::kReadbackHeapProperties, util::DescribeBuffer(capacity),
+                           D3D12_RESOURCE_STATE_COPY_DEST);
   const D3D12_RANGE all = {0, capacity};
   void* mapping = nullptr;
   if (!resource || FAILED(resource->Map(0, &all, &mapping))) return {resource};
@@ -36,7 +37,8 @@ ReadbackCacheEntry& ReadbackCache::Use(uint32_t start, uint32_t length) {
 void ReadbackCache::TrimReadbackCache() {
   for (auto place = entries_.begin(); place != entries_.end();) {
     ReadbackCacheEntry& entry = place->second;
-    if (entries_.size() <= kMaxEntries && entry.last_used_frame + kMaxIdleFrames >= services_.GetCurrentFrame()) {
+    if (entries_.size() <= kMaxEntries &&
+        entry.last_used_frame + kMaxIdleFrames >= services_.GetCurrentFrame()) {
       ++place;
       continue;
     }

@@ -25,14 +25,21 @@ constexpr uint32_t kMaxGroupCount = 65535;
 
 }  // namespace
 
-ResolveReadback::ResolveReadback(D3D12CommandServices& services, Caches& caches, memory::Memory& memory)
-    : services_(services), caches_(caches), memory_(memory), cache_(services), downscale_pass_(services) {
-  if (downscale_pass_.CreateRootSignature(sizeof(DownscaleConstants) / 4,
+ResolveReadback::ResolveReadback(D3D12CommandServices& services, Caches& caches,
+                                 memory::Memory& memory)
+    : services_(services),
+      caches_(caches),
+      memory_(memory),
+      cache_(services),
+      downscale_pass_(services) {
+  if (downscale_pass_.CreateRootSignature(
+          sizeof(DownscaleConstants) / 4,
           {{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 0}, {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 0}})) {
     downscale_pipeline_ = downscale_pass_.CreatePipeline(WriteDownscaleShader());
   }
   if (!downscale_pipeline_) {
-    log::Warn(log::gpu_category(), "Failed to initialize D3D12 resolve-downscale readback pipeline");
+    log::Warn(log::gpu_category(),
+              "Failed to initialize D3D12 resolve-downscale readback pipeline");
   }
 }
 
@@ -49,7 +56,8 @@ void ResolveReadback::ReadBack(const Resolved& resolved, ReadbackResolveMode mod
   const bool takes_previous = mode == ReadbackResolveMode::kFast && has_previous &&
                               previous.submission <= services_.GetCompletedSubmission();
   if (!takes_previous && !services_.AwaitAllQueueOperationsCompletion()) return;
-  std::memcpy(memory_.TranslatePhysical(memory::PhysicalAddress{resolved.address}), (takes_previous ? previous : slot).buffer.bytes, resolved.length);
+  std::memcpy(memory_.TranslatePhysical(memory::PhysicalAddress{resolved.address}),
+              (takes_previous ? previous : slot).buffer.bytes, resolved.length);
   entry.Flip();
 }
 
@@ -68,7 +76,8 @@ bool ResolveReadback::RecordCopy(const Resolved& resolved, ID3D12Resource* desti
   if (!caches_.textures->IsDrawResolutionScaled()) {
     caches_.shared_memory->UseAs(kCopySource);
     services_.SubmitBarriers();
-    list.CopyBufferRegion(destination, 0, caches_.shared_memory->GetBuffer(), resolved.address, resolved.length);
+    list.CopyBufferRegion(destination, 0, caches_.shared_memory->GetBuffer(), resolved.address,
+                          resolved.length);
     return true;
   }
   if (!RecordDownscale(resolved)) return false;
@@ -88,9 +97,11 @@ bool ResolveReadback::RecordDownscale(const Resolved& resolved) {
   const uint32_t group_count = DivideRoundingUp(word_count, kDownscaleGroupWords);
   DescriptorHandles views[2];
   // The resolve's own range starts at the texture's base, which may lie before what it wrote.
-  if (!downscale_pipeline_ || !std::has_single_bit(pixel_bits) || pixel_bits < 8 || pixel_bits > 64 ||
-      group_count > kMaxGroupCount || !textures.SelectScaledResolveWindow(resolved.address, resolved.length) ||
-      !RequestDownscaleBuffer(resolved.length) || !services_.RequestOneUseViewDescriptors(2, views)) {
+  if (!downscale_pipeline_ || !std::has_single_bit(pixel_bits) || pixel_bits < 8 ||
+      pixel_bits > 64 || group_count > kMaxGroupCount ||
+      !textures.SelectScaledResolveWindow(resolved.address, resolved.length) ||
+      !RequestDownscaleBuffer(resolved.length) ||
+      !services_.RequestOneUseViewDescriptors(2, views)) {
     return false;
   }
   ID3D12Device* const device = services_.GetD3D12Provider().GetDevice();
@@ -98,7 +109,8 @@ bool ResolveReadback::RecordDownscale(const Resolved& resolved) {
   util::CreateBufferRawSRV(device, views[0].cpu, source.window,
                            AlignUp(static_cast<uint32_t>(source.length), kRawViewAlignment),
                            source.offset - source.offset % kRawViewAlignment);
-  util::CreateBufferRawUAV(device, views[1].cpu, downscale_buffer_.Get(), AlignUp(resolved.length, kRawViewAlignment));
+  util::CreateBufferRawUAV(device, views[1].cpu, downscale_buffer_.Get(),
+                           AlignUp(resolved.length, kRawViewAlignment));
 
   textures.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
   const DownscaleConstants constants = {.scale_x = textures.draw_resolution_scale_x(),
@@ -106,17 +118,20 @@ bool ResolveReadback::RecordDownscale(const Resolved& resolved) {
                                         .pixel_size_log2 = tzcnt(pixel_bits / 8),
                                         .word_count = word_count,
                                         .take_middle = cvars::readback_resolve_half_pixel_offset()};
-  downscale_pass_.Dispatch(downscale_pipeline_.Get(), &constants, {views[0], views[1]}, group_count, 1);
+  downscale_pass_.Dispatch(downscale_pipeline_.Get(), &constants, {views[0], views[1]}, group_count,
+                           1);
   return true;
 }
 
 bool ResolveReadback::RequestDownscaleBuffer(uint32_t length) {
   const uint64_t size = RoundReadbackSize(length);
   if (downscale_buffer_size_ >= size) return true;
-  ComPtr<ID3D12Resource> buffer = util::CreateResource(services_.GetD3D12Provider(), util::kDefaultHeapProperties,
+  ComPtr<ID3D12Resource> buffer = util::CreateResource(
+      services_.GetD3D12Provider(), util::kDefaultHeapProperties,
       util::DescribeBuffer(size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS), kUnorderedAccess);
   if (!buffer) {
-    log::Error(log::gpu_category(), "Failed to create a {} MB resolve downscale buffer", size >> 20);
+    log::Error(log::gpu_category(), "Failed to create a {} MB resolve downscale buffer",
+               size >> 20);
     return false;
   }
   services_.QueueForDeletion(std::exchange(downscale_buffer_, std::move(buffer)));

@@ -21,24 +21,30 @@ void BindfulHeaps::ClearCache() {
   views_.pages.ClearCache();
 }
 
-std::optional<BindfulHeaps::Allocation> BindfulHeaps::RequestViewBindfulDescriptors(const Request& request) {
+std::optional<BindfulHeaps::Allocation> BindfulHeaps::RequestViewBindfulDescriptors(
+    const Request& request) {
   const auto allocation = views_.Allocate(services_.GetCurrentFrame(), request);
-  if (allocation) list_state_.SetDescriptorHeaps(views_.pages.GetCurrentHeap(), list_state_.sampler_heap());
+  if (allocation)
+    list_state_.SetDescriptorHeaps(views_.pages.GetCurrentHeap(), list_state_.sampler_heap());
   return allocation;
 }
 
-std::optional<BindfulHeaps::Allocation> BindfulHeaps::RequestSamplerBindfulDescriptors(const Request& request) {
+std::optional<BindfulHeaps::Allocation> BindfulHeaps::RequestSamplerBindfulDescriptors(
+    const Request& request) {
   const auto allocation = samplers_.Allocate(services_.GetCurrentFrame(), request);
-  if (allocation) list_state_.SetDescriptorHeaps(list_state_.view_heap(), samplers_.pages.GetCurrentHeap());
+  if (allocation)
+    list_state_.SetDescriptorHeaps(list_state_.view_heap(), samplers_.pages.GetCurrentHeap());
   return allocation;
 }
 
-std::optional<BindfulHeaps::Allocation> BindfulHeaps::Pool::Allocate(uint64_t frame, const Request& request) {
+std::optional<BindfulHeaps::Allocation> BindfulHeaps::Pool::Allocate(uint64_t frame,
+                                                                     const Request& request) {
   uint32_t first = 0;
   const uint64_t page =
       pages.Request(frame, request.previous_page, request.partial_count, request.full_count, first);
   if (page == kNoPage) return std::nullopt;
-  const DescriptorRun whole = {{pages.GetCurrentHeapCPUStart(), pages.GetCurrentHeapGPUStart()}, stride};
+  const DescriptorRun whole = {{pages.GetCurrentHeapCPUStart(), pages.GetCurrentHeapGPUStart()},
+                               stride};
   return Allocation{page, {whole[first], stride}};
 }
 

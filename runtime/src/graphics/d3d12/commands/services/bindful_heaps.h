@@ -27,7 +27,8 @@ class BindfulHeaps {
     DescriptorRun run;
   };
 
-  BindfulHeaps(ID3D12Device* device, const D3D12CommandServices& services, CommandListState& list_state);
+  BindfulHeaps(ID3D12Device* device, const D3D12CommandServices& services,
+               CommandListState& list_state);
 
   // The pages of completed frames are used again.
   void Reclaim();

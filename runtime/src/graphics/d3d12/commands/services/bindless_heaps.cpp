@@ -23,7 +23,9 @@ bool BindlessHeaps::Initialize() {
 }
 
 void BindlessHeaps::WriteNullViews() {
-  const auto place = [this](SystemBindlessView view) { return views_[static_cast<uint32_t>(view)].cpu; };
+  const auto place = [this](SystemBindlessView view) {
+    return views_[static_cast<uint32_t>(view)].cpu;
+  };
   ui::d3d12::util::CreateBufferRawSRV(device_, place(SystemBindlessView::kNullRawSrv), nullptr, 0);
   ui::d3d12::util::CreateBufferRawUAV(device_, place(SystemBindlessView::kNullRawUav), nullptr, 0);
 
@@ -31,9 +33,11 @@ void BindlessHeaps::WriteNullViews() {
   D3D12_SHADER_RESOURCE_VIEW_DESC texture = {
       .Format = DXGI_FORMAT_R8G8B8A8_UNORM,
       .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DARRAY,
-      .Shader4ComponentMapping = D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(kZero, kZero, kZero, kZero),
+      .Shader4ComponentMapping =
+          D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(kZero, kZero, kZero, kZero),
       .Texture2DArray = {.MipLevels = 1, .ArraySize = 1}};
-  device_->CreateShaderResourceView(nullptr, &texture, place(SystemBindlessView::kNullTexture2DArray));
+  device_->CreateShaderResourceView(nullptr, &texture,
+                                    place(SystemBindlessView::kNullTexture2DArray));
   texture.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE3D;
   texture.Texture3D = {.MipLevels = 1};
   device_->CreateShaderResourceView(nullptr, &texture, place(SystemBindlessView::kNullTexture3D));
@@ -109,11 +113,14 @@ bool BindlessHeaps::ReplaceSamplerHeap() {
   return true;
 }
 
-ComPtr<ID3D12DescriptorHeap> BindlessHeaps::CreateHeap(D3D12_DESCRIPTOR_HEAP_TYPE type, uint32_t size) const {
-  return ui::d3d12::util::CreateDescriptorHeap(device_, type, size, D3D12_DESCRIPTOR_HEAP_FLAG_SHADER_VISIBLE);
+ComPtr<ID3D12DescriptorHeap> BindlessHeaps::CreateHeap(D3D12_DESCRIPTOR_HEAP_TYPE type,
+                                                       uint32_t size) const {
+  return ui::d3d12::util::CreateDescriptorHeap(device_, type, size,
+                                               D3D12_DESCRIPTOR_HEAP_FLAG_SHADER_VISIBLE);
 }
 
-DescriptorRun BindlessHeaps::RunOf(ID3D12DescriptorHeap* heap, D3D12_DESCRIPTOR_HEAP_TYPE type) const {
+DescriptorRun BindlessHeaps::RunOf(ID3D12DescriptorHeap* heap,
+                                   D3D12_DESCRIPTOR_HEAP_TYPE type) const {
   return DescriptorRun::Of(*heap, device_->GetDescriptorHandleIncrementSize(type));
 }
 

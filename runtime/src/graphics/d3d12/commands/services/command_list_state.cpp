@@ -58,7 +58,8 @@ void CommandListState::SetPendingPipeline(const std::atomic<ID3D12PipelineState*
   if (Change(known_.pipeline, place)) list_.SetPendingPipelineState(place);
 }
 
-void CommandListState::SetDescriptorHeaps(ID3D12DescriptorHeap* views, ID3D12DescriptorHeap* samplers) {
+void CommandListState::SetDescriptorHeaps(ID3D12DescriptorHeap* views,
+                                          ID3D12DescriptorHeap* samplers) {
   if (views == known_.view_heap && samplers == known_.sampler_heap) return;
   known_.view_heap = views;
   known_.sampler_heap = samplers;

@@ -57,7 +57,8 @@ class CommandListState {
     ID3D12DescriptorHeap* view_heap = nullptr;
     ID3D12DescriptorHeap* sampler_heap = nullptr;
     ID3D12RootSignature* root_signature = nullptr;
-    std::array<uint64_t, kMaxRootParameters> root_parameters{};  // Addresses and handles; none is 0.
+    std::array<uint64_t, kMaxRootParameters>
+        root_parameters{};  // Addresses and handles; none is 0.
   };
 
   void RecordConstantBuffer(uint32_t parameter, D3D12_GPU_VIRTUAL_ADDRESS address);

@@ -26,7 +26,8 @@ constexpr size_t kMaxMarkerLength = 255;
 
 // The views of 32, 64 and 128 bits follow each other.
 SystemBindlessView ByElementSize(SystemBindlessView uint32_view, uint32_t element_size_log2) {
-  const uint32_t step = element_size_log2 == 3 || element_size_log2 == 4 ? element_size_log2 - 2 : 0;
+  const uint32_t step =
+      element_size_log2 == 3 || element_size_log2 == 4 ? element_size_log2 - 2 : 0;
   return SystemBindlessView{static_cast<uint32_t>(uint32_view) + step};
 }
 
@@ -48,14 +49,16 @@ bool D3D12CommandServices::SetupSubmissions(ui::d3d12::D3D12Provider& provider, 
 
 bool D3D12CommandServices::SetupBindings(bool pixel_shader_interlock) {
   ID3D12Device* const device = provider_->GetDevice();
-  constant_buffer_pool_ = std::make_unique<ui::d3d12::D3D12UploadBufferPool>(*provider_, kConstantPageSize);
+  constant_buffer_pool_ =
+      std::make_unique<ui::d3d12::D3D12UploadBufferPool>(*provider_, kConstantPageSize);
   if (bindless_resources_used_) {
     bindless_heaps_ = std::make_unique<BindlessHeaps>(device, *submissions_, *list_state_);
     if (!bindless_heaps_->Initialize()) return false;
   } else {
     bindful_heaps_ = std::make_unique<BindfulHeaps>(device, *this, *list_state_);
   }
-  root_signatures_ = std::make_unique<RootSignatures>(*provider_, bindless_resources_used_, pixel_shader_interlock);
+  root_signatures_ = std::make_unique<RootSignatures>(*provider_, bindless_resources_used_,
+                                                      pixel_shader_interlock);
   return root_signatures_->Initialize();
 }
 
@@ -72,8 +75,10 @@ void D3D12CommandServices::ShutdownServices() {
   submission_open_ = device_removed_ = cache_clear_requested_ = capturing_ = false;
 }
 
-bool D3D12CommandServices::PushTransitionBarrier(ID3D12Resource* resource, D3D12_RESOURCE_STATES old_state,
-                                                 D3D12_RESOURCE_STATES new_state, UINT subresource) {
+bool D3D12CommandServices::PushTransitionBarrier(ID3D12Resource* resource,
+                                                 D3D12_RESOURCE_STATES old_state,
+                                                 D3D12_RESOURCE_STATES new_state,
+                                                 UINT subresource) {
   if (old_state == new_state) return false;
   barriers_.push_back(util::TransitionBarrier(resource, old_state, new_state, subresource));
   return true;
@@ -93,10 +98,12 @@ void D3D12CommandServices::SubmitBarriers() {
   barriers_.clear();
 }
 
-bool D3D12CommandServices::RequestOneUseViewDescriptors(uint32_t count, DescriptorHandles* handles_out) {
+bool D3D12CommandServices::RequestOneUseViewDescriptors(uint32_t count,
+                                                        DescriptorHandles* handles_out) {
   if (count == 0) return true;
   if (bindless_heaps_) return bindless_heaps_->RequestOneUseViews({handles_out, count});
-  const auto views = bindful_heaps_->RequestViewBindfulDescriptors({BindfulHeaps::kNoPage, count, count});
+  const auto views =
+      bindful_heaps_->RequestViewBindfulDescriptors({BindfulHeaps::kNoPage, count, count});
   if (!views) return false;
   for (uint32_t i = 0; i < count; ++i) handles_out[i] = views->run[i];
   return true;
@@ -114,42 +121,54 @@ DescriptorHandles D3D12CommandServices::GetBindlessViewHandlePair(uint32_t index
   return bindless_heaps_->views()[index];
 }
 
-DescriptorHandles D3D12CommandServices::GetSystemBindlessViewHandlePair(SystemBindlessView view) const {
+DescriptorHandles D3D12CommandServices::GetSystemBindlessViewHandlePair(
+    SystemBindlessView view) const {
   return GetBindlessViewHandlePair(static_cast<uint32_t>(view));
 }
 
-DescriptorHandles D3D12CommandServices::GetSharedMemoryUintSrvHandlePair(uint32_t element_size_log2) const {
-  return GetSystemBindlessViewHandlePair(ByElementSize(SystemBindlessView::kSharedMemoryUint32Srv, element_size_log2));
+DescriptorHandles D3D12CommandServices::GetSharedMemoryUintSrvHandlePair(
+    uint32_t element_size_log2) const {
+  return GetSystemBindlessViewHandlePair(
+      ByElementSize(SystemBindlessView::kSharedMemoryUint32Srv, element_size_log2));
 }
 
-DescriptorHandles D3D12CommandServices::GetSharedMemoryUintUavHandlePair(uint32_t element_size_log2) const {
-  return GetSystemBindlessViewHandlePair(ByElementSize(SystemBindlessView::kSharedMemoryUint32Uav, element_size_log2));
+DescriptorHandles D3D12CommandServices::GetSharedMemoryUintUavHandlePair(
+    uint32_t element_size_log2) const {
+  return GetSystemBindlessViewHandlePair(
+      ByElementSize(SystemBindlessView::kSharedMemoryUint32Uav, element_size_log2));
 }
 
-DescriptorHandles D3D12CommandServices::GetEdramUintSrvHandlePair(uint32_t element_size_log2) const {
-  return GetSystemBindlessViewHandlePair(ByElementSize(SystemBindlessView::kEdramUint32Srv, element_size_log2));
+DescriptorHandles D3D12CommandServices::GetEdramUintSrvHandlePair(
+    uint32_t element_size_log2) const {
+  return GetSystemBindlessViewHandlePair(
+      ByElementSize(SystemBindlessView::kEdramUint32Srv, element_size_log2));
 }
 
-DescriptorHandles D3D12CommandServices::GetEdramUintUavHandlePair(uint32_t element_size_log2) const {
-  return GetSystemBindlessViewHandlePair(ByElementSize(SystemBindlessView::kEdramUint32Uav, element_size_log2));
+DescriptorHandles D3D12CommandServices::GetEdramUintUavHandlePair(
+    uint32_t element_size_log2) const {
+  return GetSystemBindlessViewHandlePair(
+      ByElementSize(SystemBindlessView::kEdramUint32Uav, element_size_log2));
 }
 
 ID3D12RootSignature* D3D12CommandServices::GetRootSignature(const DxbcShader* vertex_shader,
-                                                            const DxbcShader* pixel_shader, bool tessellated) {
+                                                            const DxbcShader* pixel_shader,
+                                                            bool tessellated) {
   return root_signatures_->Get(vertex_shader, pixel_shader, tessellated);
 }
 
-ID3D12Resource* D3D12CommandServices::RequestScratchGPUBuffer(uint32_t size, D3D12_RESOURCE_STATES state) {
+ID3D12Resource* D3D12CommandServices::RequestScratchGPUBuffer(uint32_t size,
+                                                              D3D12_RESOURCE_STATES state) {
   if (!submission_open_ || size == 0 || scratch_.in_use) return nullptr;
   if (scratch_.size >= size) {
     PushTransitionBarrier(scratch_.resource.Get(), scratch_.state, state);
   } else {
     const uint64_t new_size = AlignUp(uint64_t{size}, kScratchBufferStep);
-    ComPtr<ID3D12Resource> buffer =
-        util::CreateResource(*provider_, util::kDefaultHeapProperties,
-                             util::DescribeBuffer(new_size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS), state);
+    ComPtr<ID3D12Resource> buffer = util::CreateResource(
+        *provider_, util::kDefaultHeapProperties,
+        util::DescribeBuffer(new_size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS), state);
     if (!buffer) {
-      log::Error(log::gpu_category(), "Failed to create a {} MB scratch GPU buffer", new_size >> 20);
+      log::Error(log::gpu_category(), "Failed to create a {} MB scratch GPU buffer",
+                 new_size >> 20);
       return nullptr;
     }
     QueueForDeletion(std::exchange(scratch_.resource, std::move(buffer)));
@@ -160,7 +179,8 @@ ID3D12Resource* D3D12CommandServices::RequestScratchGPUBuffer(uint32_t size, D3D
   return scratch_.resource.Get();
 }
 
-void D3D12CommandServices::ReleaseScratchGPUBuffer(ID3D12Resource* buffer, D3D12_RESOURCE_STATES new_state) {
+void D3D12CommandServices::ReleaseScratchGPUBuffer(ID3D12Resource* buffer,
+                                                   D3D12_RESOURCE_STATES new_state) {
   scratch_.in_use = false;
   if (buffer == scratch_.resource.Get()) scratch_.state = new_state;
 }
@@ -194,7 +214,8 @@ void D3D12CommandServices::PopDebugEvent() {
   if (gpu_debug_markers_enabled_) deferred_command_list_->EndEvent();
 }
 
-void D3D12CommandServices::RecordMarker(bool begins_event, fmt::string_view format, fmt::format_args args) {
+void D3D12CommandServices::RecordMarker(bool begins_event, fmt::string_view format,
+                                        fmt::format_args args) {
   char buffer[kMaxMarkerLength];
   const std::string_view text(buffer, fmt::vformat_to_n(buffer, sizeof buffer, format, args).out);
   if (begins_event) {

@@ -33,7 +33,8 @@ TEST(CommandServices, AFrameWaitsOnlyForTheOneThreeBack) {
     EXPECT_EQ(services.GetCurrentFrame(), frame);
     EXPECT_EQ(services.GetCompletedFrame(), completed);
     EXPECT_EQ(services.GetCompletedSubmission(), completed * 2);
-    ASSERT_TRUE(services.EndSubmission(false) && services.BeginSubmission(true) && services.EndSubmission(true));
+    ASSERT_TRUE(services.EndSubmission(false) && services.BeginSubmission(true) &&
+                services.EndSubmission(true));
   }
   ASSERT_TRUE(services.BeginSubmission(false) && services.EndSubmission(true));
   EXPECT_EQ(services.GetCurrentFrame(), 7u) << "no frame was open";
@@ -44,7 +45,8 @@ TEST(CommandServices, AFrameWaitsOnlyForTheOneThreeBack) {
 TEST(CommandServices, ASubmissionThatCannotEndIsNotReportedComplete) {
   TestServices services;
   testing::CapturedLog log(log::gpu_category());
-  ASSERT_TRUE(services.BeginSubmission(true) && services.EndSubmission(false) && services.BeginSubmission(true));
+  ASSERT_TRUE(services.BeginSubmission(true) && services.EndSubmission(false) &&
+              services.BeginSubmission(true));
   compat::FailDeviceCreation(1);
   EXPECT_FALSE(services.AwaitAllQueueOperationsCompletion());
   EXPECT_THAT(log.lines(), ElementsAre("error: Failed to create a command allocator"));
@@ -55,12 +57,15 @@ TEST(CommandServices, ASubmissionThatCannotEndIsNotReportedComplete) {
 TEST(CommandServices, CachesAreClearedAndFramesCapturedOnce) {
   TestServices services({.faults = {.has_graphics_analysis = true}});
   std::vector<uint64_t> completed_at_clear;
-  services.on_clear_caches = [&] { completed_at_clear.push_back(services.GetCompletedSubmission()); };
+  services.on_clear_caches = [&] {
+    completed_at_clear.push_back(services.GetCompletedSubmission());
+  };
   services.ClearCaches();
   services.RequestCapture();
   ASSERT_TRUE(services.BeginSubmission(true) && services.EndSubmission(false));
   EXPECT_EQ(compat::GraphicsAnalysisCaptures().ended, 0);
-  for (int i = 0; i < 2; ++i) ASSERT_TRUE(services.BeginSubmission(true) && services.EndSubmission(true));
+  for (int i = 0; i < 2; ++i)
+    ASSERT_TRUE(services.BeginSubmission(true) && services.EndSubmission(true));
   EXPECT_THAT(completed_at_clear, ElementsAre(2));
   EXPECT_EQ(compat::GraphicsAnalysisCaptures().begun, 1);
   EXPECT_EQ(compat::GraphicsAnalysisCaptures().ended, 1);
@@ -76,9 +81,11 @@ TEST(CommandServices, ARemovedDeviceIsDescribedOnce) {
   EXPECT_FALSE(services.BeginSubmission(true));
   EXPECT_FALSE(services.BeginSubmission(false));
   EXPECT_THAT(log.lines(),
-              ElementsAre("error: D3D12 device removed: HRESULT 0x887A0006 - DEVICE_HUNG (TDR - GPU command took too long)",
+              ElementsAre("error: D3D12 device removed: HRESULT 0x887A0006 - DEVICE_HUNG (TDR - "
+                          "GPU command took too long)",
                           "error: DRED breadcrumb: completed 4 of 6 ops", "error:   [1] op type 11",
-                          "error:   [2] op type 12", "error:   [3] op type 13", "error:   [4] op type 14 <-- FAULT",
+                          "error:   [2] op type 12", "error:   [3] op type 13",
+                          "error:   [4] op type 14 <-- FAULT",
                           "error: DRED page fault at VA 0x0000000000ABC000"));
 }
 
@@ -88,7 +95,8 @@ TEST(CommandServices, BindlessViewsRunOutAndComeBack) {
   DescriptorHandles handles[3];
   ASSERT_TRUE(services.RequestOneUseViewDescriptors(2, handles));
   EXPECT_EQ(handles[0].gpu.ptr, services.GetBindlessViewHandlePair(23).gpu.ptr);
-  for (uint32_t i = 25; i < BindlessHeaps::kViewHeapSize; ++i) ASSERT_EQ(services.AllocateBindlessViewDescriptor(), i);
+  for (uint32_t i = 25; i < BindlessHeaps::kViewHeapSize; ++i)
+    ASSERT_EQ(services.AllocateBindlessViewDescriptor(), i);
   EXPECT_EQ(services.AllocateBindlessViewDescriptor(), TestServices::kNoDescriptor);
 
   services.ReleaseBindlessViewDescriptor(100);
@@ -136,11 +144,18 @@ TEST(CommandServices, TheScratchBufferGrowsAndKeepsItsState) {
 TEST(CommandServices, StateIsRecordedOncePerSubmission) {
   TestServices services;
   const std::function<void()> setters[] = {
-      [&] { services.SetViewport({0, 0, 8, 8, 0, 1}); },
-      [&] { services.SetScissorRect({0, 0, 0, 0}); },
+      [&] {
+        services.SetViewport({0, 0, 8, 8, 0, 1});
+      },
+      [&] {
+        services.SetScissorRect({0, 0, 0, 0});
+      },
       [&] { services.SetStencilReference(0); },
       [&] { services.SetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_LINELIST); },
-      [&] { services.SetExternalGraphicsRootSignature(services.GetRootSignature(nullptr, nullptr, false)); }};
+      [&] {
+        services.SetExternalGraphicsRootSignature(
+            services.GetRootSignature(nullptr, nullptr, false));
+      }};
   for (int submission = 0; submission < 2; ++submission) {
     ASSERT_TRUE(services.BeginSubmission(true));
     for (const auto& set : setters) {
@@ -149,7 +164,8 @@ TEST(CommandServices, StateIsRecordedOncePerSubmission) {
     }
     ASSERT_TRUE(services.EndSubmission(false));
   }
-  for (int i = 0; i < 2; ++i) EXPECT_TRUE(Records(services, [&] { services.SetViewport({NAN, 0, 8, 8, 0, 1}); }));
+  for (int i = 0; i < 2; ++i)
+    EXPECT_TRUE(Records(services, [&] { services.SetViewport({NAN, 0, 8, 8, 0, 1}); }));
 
   const auto mark = [&] { services.SetDebugMarker("{:300}", 1); };
   EXPECT_FALSE(Records(services, mark));
@@ -158,7 +174,8 @@ TEST(CommandServices, StateIsRecordedOncePerSubmission) {
 }
 
 TEST(RootSignatures, TablesTakeTheNextFreeParameters) {
-  const auto indices = GetRootBindfulExtraParameterIndices({.textures_pixel = 3, .samplers_pixel = 0, .textures_vertex = 1, .samplers_vertex = 2});
+  const auto indices = GetRootBindfulExtraParameterIndices(
+      {.textures_pixel = 3, .samplers_pixel = 0, .textures_vertex = 1, .samplers_vertex = 2});
   EXPECT_EQ(indices.textures_pixel, 6u);
   EXPECT_EQ(indices.samplers_pixel, std::nullopt);
   EXPECT_EQ(indices.textures_vertex, 7u);

@@ -25,10 +25,14 @@ constexpr auto kPixelStage = D3D12_SHADER_VISIBILITY_PIXEL;
 enum ConstantRegister : uint32_t { kSystem, kFloats, kBoolLoop, kFetch, kDescriptorIndices };
 
 // Shared memory for reading and for export and, for the interlock path, the EDRAM.
-constexpr D3D12_DESCRIPTOR_RANGE kMemoryRanges[] = {{kSrv, 1, 0, 0, 0}, {kUav, 1, 0, 0, 1}, {kUav, 1, 1, 0, 2}};
+constexpr D3D12_DESCRIPTOR_RANGE kMemoryRanges[] = {
+    {kSrv, 1, 0, 0, 0}, {kUav, 1, 0, 0, 1}, {kUav, 1, 1, 0, 2}};
 
-constexpr D3D12_ROOT_PARAMETER ConstantBuffer(ConstantRegister place, D3D12_SHADER_VISIBILITY stage) {
-  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_CBV, .Descriptor = {place, 0}, .ShaderVisibility = stage};
+constexpr D3D12_ROOT_PARAMETER ConstantBuffer(ConstantRegister place,
+                                              D3D12_SHADER_VISIBILITY stage) {
+  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_CBV,
+          .Descriptor = {place, 0},
+          .ShaderVisibility = stage};
 }
 
 constexpr D3D12_ROOT_PARAMETER Table(std::span<const D3D12_DESCRIPTOR_RANGE> ranges) {
@@ -51,12 +55,15 @@ BindingCounts BindingCounts::Of(const DxbcShader* vertex_shader, const DxbcShade
   const auto samplers = [](const DxbcShader* shader) {
     return shader ? static_cast<uint32_t>(shader->host_sampler_bindings().size()) : 0;
   };
-  return {textures(pixel_shader), samplers(pixel_shader), textures(vertex_shader), samplers(vertex_shader)};
+  return {textures(pixel_shader), samplers(pixel_shader), textures(vertex_shader),
+          samplers(vertex_shader)};
 }
 
 RootBindfulExtraParameterIndices GetRootBindfulExtraParameterIndices(const BindingCounts& counts) {
   uint32_t next = RootParameterBindful::kBaseCount;
-  const auto place = [&next](uint32_t count) { return count ? std::optional(next++) : std::nullopt; };
+  const auto place = [&next](uint32_t count) {
+    return count ? std::optional(next++) : std::nullopt;
+  };
   return {place(counts.textures_pixel), place(counts.samplers_pixel), place(counts.textures_vertex),
           place(counts.samplers_vertex), next};
 }
@@ -65,33 +72,43 @@ bool RootSignatures::Initialize() {
   if (!bindless_) return true;
   root_signature_bindless_vs_ = CreateBindless(VertexStage(false));
   if (!root_signature_bindless_vs_) {
-    return Fail("Failed to create the global root signature for bindless resources, the version for use without tessellation");
+    return Fail(
+        "Failed to create the global root signature for bindless resources, the version for use "
+        "without tessellation");
   }
   root_signature_bindless_ds_ = CreateBindless(VertexStage(true));
   if (!root_signature_bindless_ds_) {
-    return Fail("Failed to create the global root signature for bindless resources, the version for use with tessellation");
+    return Fail(
+        "Failed to create the global root signature for bindless resources, the version for use "
+        "with tessellation");
   }
   return true;
 }
 
-ID3D12RootSignature* RootSignatures::Get(const DxbcShader* vertex_shader, const DxbcShader* pixel_shader, bool tessellated) {
-  if (bindless_) return (tessellated ? root_signature_bindless_ds_ : root_signature_bindless_vs_).Get();
+ID3D12RootSignature* RootSignatures::Get(const DxbcShader* vertex_shader,
+                                         const DxbcShader* pixel_shader, bool tessellated) {
+  if (bindless_)
+    return (tessellated ? root_signature_bindless_ds_ : root_signature_bindless_vs_).Get();
 
   const BindingCounts counts = BindingCounts::Of(vertex_shader, pixel_shader);
-  const uint32_t key = counts.textures_pixel | counts.samplers_pixel << 8 | counts.textures_vertex << 15 |
-                       counts.samplers_vertex << 23 | uint32_t{tessellated} << 30;
+  const uint32_t key = counts.textures_pixel | counts.samplers_pixel << 8 |
+                       counts.textures_vertex << 15 | counts.samplers_vertex << 23 |
+                       uint32_t{tessellated} << 30;
   const std::lock_guard lock(bindful_mutex_);
   Signature& signature = bindful_[key];
   if (!signature) signature = CreateBindful(counts, VertexStage(tessellated));
   if (!signature) {
     log::Error(log::gpu_category(),
-               "Failed to create a root signature with {} pixel textures, {} pixel samplers, {} vertex textures and {} vertex samplers",
-               counts.textures_pixel, counts.samplers_pixel, counts.textures_vertex, counts.samplers_vertex);
+               "Failed to create a root signature with {} pixel textures, {} pixel samplers, {} "
+               "vertex textures and {} vertex samplers",
+               counts.textures_pixel, counts.samplers_pixel, counts.textures_vertex,
+               counts.samplers_vertex);
   }
   return signature.Get();
 }
 
-RootSignatures::Signature RootSignatures::CreateBindless(D3D12_SHADER_VISIBILITY vertex_stage) const {
+RootSignatures::Signature RootSignatures::CreateBindless(
+    D3D12_SHADER_VISIBILITY vertex_stage) const {
   constexpr auto kEdram = static_cast<uint32_t>(SystemBindlessView::kEdramUint32Uav);
   constexpr auto kTextures = static_cast<uint32_t>(SystemBindlessView::kNullTexture2DArray);
   // Arrays, volumes and cubes are the same descriptors in three register spaces.
@@ -113,10 +130,12 @@ RootSignatures::Signature RootSignatures::CreateBindless(D3D12_SHADER_VISIBILITY
   parameters[Root::kSharedMemory] = Table(std::span(kMemoryRanges).first(2));
   parameters[Root::kSamplerHeap] = util::RootTable(&kSamplers);
   parameters[Root::kViewHeap] = Table(std::span(kViews).subspan(pixel_shader_interlock_ ? 0 : 1));
-  return util::CreateRootSignature(provider_, {.NumParameters = Root::kCount, .pParameters = parameters});
+  return util::CreateRootSignature(provider_,
+                                   {.NumParameters = Root::kCount, .pParameters = parameters});
 }
 
-RootSignatures::Signature RootSignatures::CreateBindful(const BindingCounts& counts, D3D12_SHADER_VISIBILITY vertex_stage) const {
+RootSignatures::Signature RootSignatures::CreateBindful(
+    const BindingCounts& counts, D3D12_SHADER_VISIBILITY vertex_stage) const {
   using Root = RootParameterBindful;
   D3D12_ROOT_PARAMETER parameters[CommandListState::kMaxRootParameters];
   parameters[Root::kFetchConstants] = ConstantBuffer(kFetch, kAllStages);
@@ -124,11 +143,12 @@ RootSignatures::Signature RootSignatures::CreateBindful(const BindingCounts& cou
   parameters[Root::kFloatConstantsPixel] = ConstantBuffer(kFloats, kPixelStage);
   parameters[Root::kSystemConstants] = ConstantBuffer(kSystem, kAllStages);
   parameters[Root::kBoolLoopConstants] = ConstantBuffer(kBoolLoop, kAllStages);
-  parameters[Root::kSharedMemoryAndEdram] = Table(std::span(kMemoryRanges).first(pixel_shader_interlock_ ? 3 : 2));
+  parameters[Root::kSharedMemoryAndEdram] =
+      Table(std::span(kMemoryRanges).first(pixel_shader_interlock_ ? 3 : 2));
 
   D3D12_DESCRIPTOR_RANGE ranges[CommandListState::kMaxRootParameters];
-  const auto add = [&](std::optional<uint32_t> index, D3D12_DESCRIPTOR_RANGE_TYPE type, uint32_t count,
-                       D3D12_SHADER_VISIBILITY stage) {
+  const auto add = [&](std::optional<uint32_t> index, D3D12_DESCRIPTOR_RANGE_TYPE type,
+                       uint32_t count, D3D12_SHADER_VISIBILITY stage) {
     if (!index) return;
     // t0 is the shared memory.
     ranges[*index] = {type, count, type == kSrv ? 1u : 0u, 0, 0};
@@ -139,7 +159,8 @@ RootSignatures::Signature RootSignatures::CreateBindful(const BindingCounts& cou
   add(extra.samplers_pixel, kSampler, counts.samplers_pixel, kPixelStage);
   add(extra.textures_vertex, kSrv, counts.textures_vertex, vertex_stage);
   add(extra.samplers_vertex, kSampler, counts.samplers_vertex, vertex_stage);
-  return util::CreateRootSignature(provider_, {.NumParameters = extra.parameter_count, .pParameters = parameters});
+  return util::CreateRootSignature(
+      provider_, {.NumParameters = extra.parameter_count, .pParameters = parameters});
 }
 
 }  // namespace orvane::graphics::d3d12

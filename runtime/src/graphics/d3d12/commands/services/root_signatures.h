@@ -69,12 +69,14 @@ RootBindfulExtraParameterIndices GetRootBindfulExtraParameterIndices(const Bindi
 
 class RootSignatures {
  public:
-  RootSignatures(const ui::d3d12::D3D12Provider& provider, bool bindless, bool pixel_shader_interlock)
+  RootSignatures(const ui::d3d12::D3D12Provider& provider, bool bindless,
+                 bool pixel_shader_interlock)
       : provider_(provider), bindless_(bindless), pixel_shader_interlock_(pixel_shader_interlock) {}
 
   // Both log why they failed.
   bool Initialize();
-  ID3D12RootSignature* Get(const DxbcShader* vertex_shader, const DxbcShader* pixel_shader, bool tessellated);
+  ID3D12RootSignature* Get(const DxbcShader* vertex_shader, const DxbcShader* pixel_shader,
+                           bool tessellated);
 
  private:
   using Signature = ComPtr<ID3D12RootSignature>;

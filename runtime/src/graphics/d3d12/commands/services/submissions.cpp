@@ -14,7 +14,8 @@ bool Submissions::Initialize(ID3D12Device* device, ID3D12CommandQueue* queue) {
   if (FAILED(device->CreateFence(0, D3D12_FENCE_FLAG_NONE, IID_PPV_ARGS(&submission_fence_)))) {
     return Fail("Failed to create the submission fence");
   }
-  if (FAILED(device->CreateFence(0, D3D12_FENCE_FLAG_NONE, IID_PPV_ARGS(&queue_operations_fence_)))) {
+  if (FAILED(
+          device->CreateFence(0, D3D12_FENCE_FLAG_NONE, IID_PPV_ARGS(&queue_operations_fence_)))) {
     return Fail(
         "Failed to create the fence for awaiting queue operations done since the latest "
         "submission");
@@ -35,7 +36,8 @@ bool Submissions::PrepareAllocator() {
     return true;
   }
   ComPtr<ID3D12CommandAllocator> allocator;
-  if (FAILED(device_->CreateCommandAllocator(D3D12_COMMAND_LIST_TYPE_DIRECT, IID_PPV_ARGS(&allocator)))) {
+  if (FAILED(device_->CreateCommandAllocator(D3D12_COMMAND_LIST_TYPE_DIRECT,
+                                             IID_PPV_ARGS(&allocator)))) {
     return Fail("Failed to create a command allocator");
   }
   command_allocators_.push_front({std::move(allocator), 0});

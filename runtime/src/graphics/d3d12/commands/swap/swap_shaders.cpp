@@ -136,7 +136,8 @@ std::vector<uint8_t> WriteGammaShader(GammaRamp ramp, bool with_luma) {
 
   const UInt pixel = BeginPixel(shader, size);
   const Float linear = source.Load(pixel)("xyz");
-  const Float color = ramp == GammaRamp::kPwl ? ApplyPwl(shader, linear) : ApplyTable(shader, linear);
+  const Float color =
+      ramp == GammaRamp::kPwl ? ApplyPwl(shader, linear) : ApplyTable(shader, linear);
   const Float alpha = with_luma ? Dot(color, Float(0.299f, 0.587f, 0.114f)) : Float(1.0f);
   destination.Store(pixel, Join(color, alpha));
   return shader.Finish();

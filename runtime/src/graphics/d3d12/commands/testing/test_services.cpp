@@ -23,9 +23,11 @@ void TestServices::Finish() {
   is_finished_ = true;
 }
 
-std::vector<uint8_t> TestServices::DownloadBuffer(ID3D12Resource* buffer, uint64_t offset, uint64_t size) {
-  const auto readback = util::CreateResource(test_provider_, util::kReadbackHeapProperties,
-                                             util::DescribeBuffer(size), D3D12_RESOURCE_STATE_COPY_DEST);
+std::vector<uint8_t> TestServices::DownloadBuffer(ID3D12Resource* buffer, uint64_t offset,
+                                                  uint64_t size) {
+  const auto readback =
+      util::CreateResource(test_provider_, util::kReadbackHeapProperties,
+                           util::DescribeBuffer(size), D3D12_RESOURCE_STATE_COPY_DEST);
   EXPECT_TRUE(BeginSubmission(false));
   SubmitBarriers();
   GetDeferredCommandList().CopyBufferRegion(readback.Get(), 0, buffer, offset, size);
