@@ -60,7 +60,6 @@ void Submissions::Submit(const DeferredCommandList& commands) {
 }
 
 bool Submissions::Await(uint64_t submission) {
-  if (!submission_fence_) return false;  // Set-up failed early.
   const uint64_t before = completed_;
   completed_ = submission_fence_->GetCompletedValue();
   if (completed_ < submission && WaitFor(submission_fence_.Get(), submission)) {
