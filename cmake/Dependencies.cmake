@@ -11,6 +11,9 @@ find_package(SDL3 CONFIG REQUIRED)
 pkg_check_modules(TOML REQUIRED IMPORTED_TARGET tomlplusplus)
 pkg_check_modules(XXHASH REQUIRED IMPORTED_TARGET libxxhash)
 pkg_check_modules(AV REQUIRED IMPORTED_TARGET libavcodec libavutil)
+pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-randr xcb-shm xcb-xkb xkbcommon-x11)
+pkg_check_modules(XFIXES REQUIRED IMPORTED_TARGET xcb-xfixes)
+pkg_check_modules(PANGOCAIRO REQUIRED IMPORTED_TARGET pangocairo)
 
 # Only the static archive has the LZX decoder.
 find_library(MSPACK_STATIC NAMES libmspack.a REQUIRED)

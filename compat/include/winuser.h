@@ -121,6 +121,8 @@ inline constexpr DWORD WS_VISIBLE = 0x10000000;
 inline constexpr DWORD WS_MINIMIZE = 0x20000000;
 inline constexpr DWORD WS_CHILD = 0x40000000;
 inline constexpr DWORD WS_POPUP = 0x80000000;
+inline constexpr DWORD WS_EX_DLGMODALFRAME = 0x00000001;
+inline constexpr DWORD WS_EX_TOPMOST = 0x00000008;
 inline constexpr DWORD WS_EX_CONTROLPARENT = 0x00010000;
 inline constexpr DWORD WS_EX_APPWINDOW = 0x00040000;
 
@@ -264,20 +266,65 @@ BOOL ValidateRect(HWND window, const RECT* rect);
 BOOL UpdateWindow(HWND window);  // paints at once when there is something to paint
 
 // Keyboard and mouse.
+inline constexpr int VK_BACK = 0x08;
+inline constexpr int VK_TAB = 0x09;
+inline constexpr int VK_CLEAR = 0x0C;
+inline constexpr int VK_RETURN = 0x0D;
 inline constexpr int VK_SHIFT = 0x10;
 inline constexpr int VK_CONTROL = 0x11;
 inline constexpr int VK_MENU = 0x12;
+inline constexpr int VK_PAUSE = 0x13;
+inline constexpr int VK_CAPITAL = 0x14;
+inline constexpr int VK_ESCAPE = 0x1B;
+inline constexpr int VK_SPACE = 0x20;
+inline constexpr int VK_PRIOR = 0x21;
+inline constexpr int VK_NEXT = 0x22;
+inline constexpr int VK_END = 0x23;
+inline constexpr int VK_HOME = 0x24;
+inline constexpr int VK_LEFT = 0x25;
+inline constexpr int VK_UP = 0x26;
+inline constexpr int VK_RIGHT = 0x27;
+inline constexpr int VK_DOWN = 0x28;
+inline constexpr int VK_SNAPSHOT = 0x2C;
+inline constexpr int VK_INSERT = 0x2D;
+inline constexpr int VK_DELETE = 0x2E;
 inline constexpr int VK_LWIN = 0x5B;
+inline constexpr int VK_RWIN = 0x5C;
+inline constexpr int VK_APPS = 0x5D;
+inline constexpr int VK_NUMPAD0 = 0x60;
+inline constexpr int VK_MULTIPLY = 0x6A;
+inline constexpr int VK_ADD = 0x6B;
+inline constexpr int VK_SUBTRACT = 0x6D;
+inline constexpr int VK_DECIMAL = 0x6E;
+inline constexpr int VK_DIVIDE = 0x6F;
+inline constexpr int VK_F1 = 0x70;
 inline constexpr int VK_F4 = 0x73;
+inline constexpr int VK_F10 = 0x79;
+inline constexpr int VK_NUMLOCK = 0x90;
+inline constexpr int VK_SCROLL = 0x91;
+inline constexpr int VK_OEM_1 = 0xBA;
+inline constexpr int VK_OEM_PLUS = 0xBB;
+inline constexpr int VK_OEM_COMMA = 0xBC;
+inline constexpr int VK_OEM_MINUS = 0xBD;
+inline constexpr int VK_OEM_PERIOD = 0xBE;
+inline constexpr int VK_OEM_2 = 0xBF;
+inline constexpr int VK_OEM_3 = 0xC0;
+inline constexpr int VK_OEM_4 = 0xDB;
+inline constexpr int VK_OEM_5 = 0xDC;
+inline constexpr int VK_OEM_6 = 0xDD;
+inline constexpr int VK_OEM_7 = 0xDE;
+inline constexpr int VK_OEM_102 = 0xE2;
+inline constexpr int WHEEL_DELTA = 120;
 inline constexpr int XBUTTON1 = 1;
 inline constexpr int XBUTTON2 = 2;
 inline constexpr LRESULT HTNOWHERE = 0;
 inline constexpr LRESULT HTCLIENT = 1;
 
 HWND GetFocus();  // null when another thread's window has it
+// On a real desktop a window only asks for it; WM_SETFOCUS tells when it has come.
 HWND SetFocus(HWND window);
 HWND GetCapture();
-HWND SetCapture(HWND window);
+HWND SetCapture(HWND window);  // until the window loses the focus, at most
 BOOL ReleaseCapture();
 SHORT GetKeyState(int key);  // negative while the key is down
 
@@ -320,13 +367,15 @@ BOOL EnableNonClientDpiScaling(HWND window);
 UINT GetDpiForSystem();
 UINT GetDpiForWindow(HWND window);
 
-// Message boxes. Without a display the text goes to the error stream and the answer is IDOK.
+// Message boxes. The text goes to the error stream too; without a display that is all. The answer
+// is IDOK.
 inline constexpr UINT MB_OK = 0;
 inline constexpr UINT MB_ICONERROR = 0x10;
 inline constexpr UINT MB_ICONWARNING = 0x30;
 inline constexpr UINT MB_ICONINFORMATION = 0x40;
 inline constexpr UINT MB_SETFOREGROUND = 0x10000;
 inline constexpr UINT MB_TOPMOST = 0x40000;
+inline constexpr UINT MB_ICONMASK = 0xF0;
 inline constexpr int IDOK = 1;
 int MessageBoxW(HWND owner, LPCWSTR text, LPCWSTR caption, UINT type);
 BOOL MessageBeep(UINT type);  // silent without a display

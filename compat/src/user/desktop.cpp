@@ -3,20 +3,7 @@
 #include <errhandlingapi.h>
 #include <winerror.h>
 
-#include <algorithm>
-
 namespace compat {
-namespace {
-
-// Of two rectangles: what they share, or how far apart they are.
-int64_t Overlap(const RECT& a, const RECT& b) {
-  const int64_t width = std::min(a.right, b.right) - std::max(a.left, b.left);
-  const int64_t height = std::min(a.bottom, b.bottom) - std::max(a.top, b.top);
-  if (width > 0 && height > 0) return width * height;
-  return std::min<int64_t>(width, 0) + std::min<int64_t>(height, 0);
-}
-
-}  // namespace
 
 Desktop& desktop() {
   static Desktop& instance = *new Desktop;
@@ -25,7 +12,7 @@ Desktop& desktop() {
 
 SIZE Window::ClientSize() const {
   if (style & WS_MINIMIZE) return {0, 0};
-  return {bounds.right - bounds.left, bounds.bottom - bounds.top};
+  return {WidthOf(bounds), HeightOf(bounds)};
 }
 
 LockedWindow::LockedWindow(HWND handle) : guard_(desktop().lock), window_(nullptr) {
@@ -37,10 +24,16 @@ LockedWindow::LockedWindow(HWND handle) : guard_(desktop().lock), window_(nullpt
   }
 }
 
-size_t NearestMonitor(const std::vector<Monitor>& monitors, const RECT& rect) {
-  const auto nearest = std::ranges::max_element(
-      monitors, {}, [&](const Monitor& monitor) { return Overlap(monitor.bounds, rect); });
-  return static_cast<size_t>(nearest - monitors.begin());
+void Desktop::Erase(HWND window) {
+  for (HWND* const role : {&focus, &focus_reported, &capture}) {
+    if (*role == window) *role = nullptr;
+  }
+  windows.erase(window);
+}
+
+std::shared_ptr<MessageQueue> QueueOf(HWND handle) {
+  LockedWindow window(handle);
+  return window ? window->queue : nullptr;
 }
 
 void ShowOnDisplay(HWND handle) {
@@ -48,9 +41,29 @@ void ShowOnDisplay(HWND handle) {
   {
     LockedWindow window(handle);
     if (!window || window->is_message_only) return;
-    appearance = {window->text, window->bounds, window->style};
+    appearance = {.title = window->text,
+                  .bounds = window->bounds,
+                  .style = window->style,
+                  .ex_style = window->ex_style,
+                  .placement_number = window->placement_number,
+                  .accepts_files = window->accepts_files};
   }
   display().Show(handle, appearance);
+}
+
+void ShowIconOnDisplay(HWND handle) {
+  Icon icon;
+  {
+    LockedWindow window(handle);
+    if (!window || window->is_message_only) return;
+    for (const HICON candidate : {window->icons[ICON_BIG], window->icons[ICON_SMALL],
+                                  window->window_class->description.hIcon}) {
+      if (!candidate) continue;
+      icon = IconOf(candidate);
+      break;
+    }
+  }
+  display().SetIcon(handle, icon);
 }
 
 }  // namespace compat

@@ -32,8 +32,9 @@ struct Window {
   bool is_message_only;
   DWORD style;
   DWORD ex_style;
-  RECT bounds;         // on the screen
-  RECT normal_bounds;  // the same while neither minimised nor maximised
+  RECT bounds;                    // on the screen
+  RECT normal_bounds;             // the same while neither minimised nor maximised
+  uint64_t placement_number = 1;  // counts what the program has done to bounds and style
   std::u16string text;
   LONG_PTR user_data = 0;
   HICON icons[2] = {};  // small, big
@@ -51,13 +52,18 @@ struct Desktop {
   std::mutex lock;
   std::map<HWND, std::unique_ptr<Window>> windows;  // handles grow and are never used again
   std::vector<std::shared_ptr<const WindowClass>> classes;
-  HWND focus = nullptr;
+  HWND focus = nullptr;           // as of the last message taken
+  HWND focus_reported = nullptr;  // where the next key goes
   HWND capture = nullptr;
   POINT pointer{};
-  HCURSOR cursor = nullptr;
+  HCURSOR cursor = LoadCursorW(nullptr, IDC_ARROW);
   int cursor_count = 0;            // the cursor hides below 0
   std::bitset<256> keys_reported;  // as the user holds them
+  std::bitset<256> keys_plain;     // of those, the ones that gave a WM_KEYDOWN
   std::bitset<256> keys_down;      // as of the last message taken
+
+  // With the lock held: nothing refers to the window any more.
+  void Erase(HWND window);
 };
 Desktop& desktop();
 
@@ -76,10 +82,11 @@ class LockedWindow {
   Window* window_;
 };
 
-// The monitor that shows most of the rectangle or, when none does, the nearest one.
-size_t NearestMonitor(const std::vector<Monitor>& monitors, const RECT& rect);
+// The queue of the window's thread; null when there is no such window.
+std::shared_ptr<MessageQueue> QueueOf(HWND window);
 
 // Passes the window's present look on to the display.
 void ShowOnDisplay(HWND window);
+void ShowIconOnDisplay(HWND window);
 
 }  // namespace compat

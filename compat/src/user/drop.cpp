@@ -34,8 +34,12 @@ void ReportDrop(HWND handle, std::vector<std::u16string> files) {
 }  // namespace compat
 
 void DragAcceptFiles(HWND handle, BOOL accept) {
-  compat::LockedWindow window(handle);
-  if (window) window->accepts_files = accept;
+  {
+    compat::LockedWindow window(handle);
+    if (!window) return;
+    window->accepts_files = accept;
+  }
+  compat::ShowOnDisplay(handle);
 }
 
 UINT DragQueryFileW(HDROP drop, UINT file, LPWSTR name, UINT size) {

@@ -12,6 +12,7 @@ namespace compat {
 namespace {
 
 constexpr int kDefaultSize = 32;
+constexpr int kLargeSize = 128;
 
 bool IsImage(std::span<const BYTE> bytes) {
   constexpr BYTE kPng[] = {0x89, 'P', 'N', 'G'};
@@ -20,8 +21,11 @@ bool IsImage(std::span<const BYTE> bytes) {
                                std::memcmp(bytes.data(), kBitmap, sizeof kBitmap) == 0);
 }
 
-HICON Make(std::span<const BYTE> image) {
-  if (IsImage(image)) return reinterpret_cast<HICON>(new Icon{{image.begin(), image.end()}});
+HICON Make(std::span<const BYTE> image, std::span<const BYTE> large = {}) {
+  if (IsImage(image)) {
+    return reinterpret_cast<HICON>(
+        new Icon{{image.begin(), image.end()}, {large.begin(), large.end()}});
+  }
   SetLastError(ERROR_RESOURCE_DATA_NOT_FOUND);
   return nullptr;
 }
@@ -77,9 +81,11 @@ const Icon& IconOf(HICON icon) {
 HICON LoadIconW(HINSTANCE instance, LPCWSTR name) {
   const HRSRC resource = FindResourceW(instance, name, RT_GROUP_ICON);
   if (!resource) return nullptr;
-  const auto* const file = static_cast<const BYTE*>(LockResource(LoadResource(instance, resource)));
-  return compat::Make(
-      compat::FindImage({file, SizeofResource(instance, resource)}, compat::kDefaultSize));
+  const std::span file(static_cast<const BYTE*>(LockResource(LoadResource(instance, resource))),
+                       SizeofResource(instance, resource));
+  const auto image = compat::FindImage(file, compat::kDefaultSize);
+  const auto large_image = compat::FindImage(file, compat::kLargeSize);
+  return compat::Make(image, large_image.data() != image.data() ? large_image : image.first(0));
 }
 
 HICON CreateIconFromResourceEx(const BYTE* image, DWORD size, BOOL, DWORD, int, int, UINT) {

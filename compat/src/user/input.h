@@ -1,5 +1,5 @@
-// What a display tells about its user. Any thread may call these. Messages go to the window that
-// has the focus or lies under the pointer, in the order of the calls.
+// What a display tells about its user. Any thread may call these, and none of them waits for a
+// window's thread: that hears of everything when it takes its messages, in the order of the calls.
 #pragma once
 
 #include <winuser.h>
@@ -10,24 +10,48 @@
 
 namespace compat {
 
+// For the window that has the focus.
 struct KeyReport {
-  BYTE key;  // VK_...
+  BYTE key;  // VK_..., or 0 for one that only writes
   BYTE scan_code = 0;
   bool is_down = true;
   std::u16string_view characters;  // what the press writes, by the keyboard's layout
 };
 void ReportKey(const KeyReport& report);
+// The keyboard has gone elsewhere, if only for a moment, and with it the releases of held keys.
+void ReportKeysReleased();
+void ReportFocus(HWND window);  // null for none of ours
 
+struct MouseReport {
+  HWND window;
+  POINT position;  // in the window
+  POINT screen_position;
+  UINT message;
+  int detail = 0;  // the number of an X button, or the wheel's distance
+};
+void ReportMouse(const MouseReport& report);
+
+// The same, for the window that has the capture or lies under the pointer.
 void ReportPointer(POINT position);
-// A button's message; the number of an X button.
 void ReportButton(UINT message, int x_button = 0);
-void ReportWheel(int distance);  // 120 per notch, away from the user
+void ReportWheel(int distance);  // WHEEL_DELTA per notch, away from the user
+
 // Files let go over the window, if it takes any.
 void ReportDrop(HWND window, std::vector<std::u16string> files);
 
-// The desktop, not the program, moved, resized or activated a window, or was asked to close it.
-void ReportBounds(HWND window, const RECT& bounds);
-void ReportFocus(HWND window);
+// Where a window really is. Not told back to the display.
+struct PlacementReport {
+  RECT bounds;
+  DWORD state = 0;  // WS_MINIMIZE, WS_MAXIMIZE or neither
+  // Of the last Appearance that the desktop has seen. A later one makes this report void.
+  uint64_t placement_number = 0;
+};
+void ReportPlacement(HWND window, const PlacementReport& report);
+void ReportBounds(HWND window, const RECT& bounds);  // as of the program's last request
 void ReportCloseRequest(HWND window);
+
+// Display::Monitors has the news already.
+void ReportMonitorChange();
+void ReportDpiChange(UINT old_dpi, UINT dpi);
 
 }  // namespace compat

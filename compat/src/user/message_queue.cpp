@@ -27,6 +27,13 @@ bool IsMouseMessage(UINT message) {
   return message >= WM_MOUSEFIRST && message <= WM_MOUSELAST;
 }
 
+// With the lock held. Keys are down or up as of the message that the thread looks at.
+void TakeKeyState(const MSG& message) {
+  const bool is_down = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
+  const bool is_up = message.message == WM_KEYUP || message.message == WM_SYSKEYUP;
+  if (is_down || is_up) desktop().keys_down[message.wParam & 0xFF] = is_down;
+}
+
 }  // namespace
 
 // A message that another thread waits for.
@@ -60,20 +67,36 @@ void MessageQueue::Wait() {
   WaitForSingleObject(news_, INFINITE);
 }
 
-bool MessageQueue::Post(HWND window, UINT message, WPARAM wparam, LPARAM lparam, From from) {
+bool MessageQueue::Append(Posted posted) {
   {
     std::lock_guard guard(desktop().lock);
-    if (has_ended_ || posted_.size() >= kMostPosted) return false;
-    posted_.push_back({{.hwnd = window,
-                        .message = message,
-                        .wParam = wparam,
-                        .lParam = lparam,
-                        .time = static_cast<DWORD>(GetTickCount64()),
-                        .pt = desktop().pointer},
-                       from});
+    if (has_ended_) return false;
+    MSG& message = posted.message;
+    message.time = static_cast<DWORD>(GetTickCount64());
+    message.pt = desktop().pointer;
+    // Of moves that follow each other the last says it all, and a flood of them would leave no room
+    // for keys.
+    const bool is_move = message.message == WM_MOUSEMOVE || message.message == WM_MOVE;
+    if (is_move && posted.from == From::kUser && !posted_.empty()) {
+      const Posted& last = posted_.back();
+      if (last.from == From::kUser && last.message.message == message.message &&
+          last.message.hwnd == message.hwnd) {
+        posted_.pop_back();
+      }
+    }
+    if (posted_.size() >= kMostPosted && !posted.change) return false;
+    posted_.push_back(std::move(posted));
   }
   Wake();
   return true;
+}
+
+bool MessageQueue::Post(HWND window, UINT message, WPARAM wparam, LPARAM lparam, From from) {
+  return Append({{window, message, wparam, lparam}, from});
+}
+
+void MessageQueue::PostChange(HWND window, UINT kind, std::function<void()> apply) {
+  Append({{window, kind}, From::kUser, std::move(apply)});
 }
 
 void MessageQueue::PostQuit(int exit_code) {
@@ -82,7 +105,11 @@ void MessageQueue::PostQuit(int exit_code) {
 }
 
 void MessageQueue::Forget(HWND window) {
-  std::erase_if(posted_, [&](const Posted& posted) { return posted.message.hwnd == window; });
+  std::erase_if(posted_, [&](const Posted& posted) {
+    if (posted.message.hwnd != window) return false;
+    if (posted.from == From::kUser) TakeKeyState(posted.message);  // or its keys would stay down
+    return true;
+  });
 }
 
 LRESULT MessageQueue::Send(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
@@ -159,12 +186,12 @@ void MessageQueue::AnswerSent() {
 
 std::optional<MSG> MessageQueue::Next(const Filter& filter, bool remove) {
   AnswerSent();
-  const std::optional<Posted> next = Find(filter, remove);
+  std::optional<Posted> next;
+  while ((next = Find(filter, remove)) && next->change) next->change();
   if (!next) return std::nullopt;
   const MSG& message = next->message;
   if (next->from == From::kUser && remove && IsMouseMessage(message.message) && !GetCapture()) {
-    const LPARAM what = MAKELPARAM(HTCLIENT, static_cast<LONG>(message.message));
-    CallProcedure(message.hwnd, WM_SETCURSOR, reinterpret_cast<WPARAM>(message.hwnd), what);
+    AskForCursor(message.hwnd, message.message);
   }
   return message;
 }
@@ -173,19 +200,14 @@ std::optional<MessageQueue::Posted> MessageQueue::Find(const Filter& filter, boo
   Desktop& all = desktop();
   std::lock_guard guard(all.lock);
   const auto posted = std::ranges::find_if(posted_, [&](const Posted& candidate) {
+    if (candidate.change) return Filter{filter.window, 0, 0}.Takes(candidate.message.hwnd, WM_NULL);
     return filter.Takes(candidate.message.hwnd, candidate.message.message);
   });
   if (posted != posted_.end()) {
     const Posted found = *posted;
-    if (remove) {
+    if (remove || found.change) {
       posted_.erase(posted);
-      // Keys are down or up as of the message that the thread looks at.
-      const UINT message = found.message.message;
-      const bool is_down = message == WM_KEYDOWN || message == WM_SYSKEYDOWN;
-      const bool is_up = message == WM_KEYUP || message == WM_SYSKEYUP;
-      if (found.from == From::kUser && (is_down || is_up)) {
-        all.keys_down[found.message.wParam & 0xFF] = is_down;
-      }
+      if (found.from == From::kUser) TakeKeyState(found.message);
     }
     return found;
   }
@@ -222,14 +244,16 @@ void MessageQueue::OnThreadEnded() {
     for (auto next = all.windows.begin(); next != all.windows.end();) {
       const auto window = next++;
       if (window->second->queue.get() != this) continue;
-      if (all.focus == window->first) all.focus = nullptr;
-      if (all.capture == window->first) all.capture = nullptr;
       gone.push_back(window->first);
-      all.windows.erase(window);
+      all.Erase(gone.back());
     }
   }
   for (const auto& sent : unanswered) sent->sender->Wake();
   for (const HWND window : gone) display().Remove(window);
+}
+
+void PostInput(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+  if (const auto queue = QueueOf(window)) queue->Post(window, message, wparam, lparam, From::kUser);
 }
 
 LRESULT CallProcedure(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
@@ -240,6 +264,11 @@ LRESULT CallProcedure(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
     procedure = window->procedure;
   }
   return procedure(handle, message, wparam, lparam);
+}
+
+void AskForCursor(HWND window, UINT mouse_message) {
+  CallProcedure(window, WM_SETCURSOR, reinterpret_cast<WPARAM>(window),
+                MAKELPARAM(HTCLIENT, static_cast<LONG>(mouse_message)));
 }
 
 }  // namespace compat
@@ -276,25 +305,15 @@ void PostQuitMessage(int exit_code) {
 }
 
 BOOL PostMessageW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
-  std::shared_ptr<compat::MessageQueue> queue;
-  if (handle) {
-    compat::LockedWindow window(handle);
-    if (!window) return FALSE;
-    queue = window->queue;
-  } else {
-    queue = compat::MessageQueue::OfThisThread();
-  }
+  const auto queue = handle ? compat::QueueOf(handle) : compat::MessageQueue::OfThisThread();
+  if (!queue) return FALSE;
   if (queue->Post(handle, message, wparam, lparam)) return TRUE;
   return compat::Report(ERROR_NOT_ENOUGH_QUOTA);
 }
 
 LRESULT SendMessageW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
-  std::shared_ptr<compat::MessageQueue> queue;
-  {
-    compat::LockedWindow window(handle);
-    if (!window) return 0;
-    queue = window->queue;
-  }
+  const auto queue = compat::QueueOf(handle);
+  if (!queue) return 0;
   if (queue == compat::MessageQueue::OfThisThread()) {
     return compat::CallProcedure(handle, message, wparam, lparam);
   }

@@ -5,6 +5,7 @@
 #include <winuser.h>
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -22,6 +23,9 @@ class MessageQueue {
 
   // False when the thread has left too many unread or has ended.
   bool Post(HWND window, UINT message, WPARAM wparam, LPARAM lparam, From from = From::kProgram);
+  // Something that the desktop has done to the window. `apply` runs on the queue's thread, when
+  // that has taken all messages before it. `kind` is the message that it will mostly lead to.
+  void PostChange(HWND window, UINT kind, std::function<void()> apply);
   void PostQuit(int exit_code);
   // From another thread; returns the answer.
   LRESULT Send(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
@@ -49,9 +53,11 @@ class MessageQueue {
   struct Posted {
     MSG message;
     From from;
+    std::function<void()> change;  // in place of a message
   };
   struct Sent;
 
+  bool Append(Posted posted);
   std::optional<Posted> Find(const Filter& filter, bool remove);
   void AnswerSent();
   // Answers what is sent to this thread meanwhile.
@@ -66,7 +72,12 @@ class MessageQueue {
   HANDLE news_;  // an event that is set when something arrives
 };
 
+// What the user has done, for the window's thread; nothing when the window is gone.
+void PostInput(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
+
 // Runs the window's procedure on this thread; 0 when the window is gone.
 LRESULT CallProcedure(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
+// Likewise, to let it choose the cursor over its inside.
+void AskForCursor(HWND window, UINT mouse_message);
 
 }  // namespace compat

@@ -1,12 +1,14 @@
-// Monitors, their scaling, and message boxes: what the display itself answers.
+// Monitors and their scaling.
 #include <dwmapi.h>
 #include <errhandlingapi.h>
 #include <shellscalingapi.h>
 #include <winerror.h>
 
 #include "desktop.h"
+#include "input.h"
 #include "kernel/process/modules.h"
 #include "kernel/result.h"
+#include "message_queue.h"
 
 namespace compat {
 namespace {
@@ -31,7 +33,47 @@ const BuiltInModule user32("user32.dll",
                            });
 const BuiltInModule shcore("SHCore.dll", {{"GetDpiForMonitor", &GetDpiForMonitor}});
 
+void TellAllWindows(UINT message, const std::function<void(HWND)>& tell) {
+  std::vector<std::pair<HWND, std::shared_ptr<MessageQueue>>> windows;
+  {
+    std::lock_guard guard(desktop().lock);
+    for (const auto& [handle, window] : desktop().windows) {
+      if (!window->is_message_only) windows.emplace_back(handle, window->queue);
+    }
+  }
+  for (const auto& [handle, queue] : windows)
+    queue->PostChange(handle, message, std::bind(tell, handle));
+}
+
+// The suggested rectangle keeps the logical size, unless the window's size is its monitor's.
+void TellDpi(HWND window, UINT old_dpi, UINT dpi) {
+  RECT rect;
+  if (!GetWindowRect(window, &rect)) return;
+  const auto style = static_cast<DWORD>(GetWindowLongPtrW(window, GWL_STYLE));
+  if (!(style & WS_MAXIMIZE) && !IsFullscreen(display().Monitors(), rect, style)) {
+    const auto scale = [&](LONG length) {
+      return static_cast<LONG>((int64_t{length} * dpi + old_dpi / 2) / old_dpi);
+    };
+    rect = RectAt({rect.left, rect.top}, {scale(WidthOf(rect)), scale(HeightOf(rect))});
+  }
+  const auto both = MAKELPARAM(static_cast<LONG>(dpi), static_cast<LONG>(dpi));
+  SendMessageW(window, WM_DPICHANGED, static_cast<WPARAM>(both), reinterpret_cast<LPARAM>(&rect));
+}
+
 }  // namespace
+
+void ReportMonitorChange() {
+  TellAllWindows(WM_DISPLAYCHANGE, [](HWND window) {
+    constexpr WPARAM kBitsPerPixel = 32;
+    SendMessageW(window, WM_DISPLAYCHANGE, kBitsPerPixel,
+                 MAKELPARAM(GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)));
+  });
+}
+
+void ReportDpiChange(UINT old_dpi, UINT dpi) {
+  TellAllWindows(WM_DPICHANGED, [=](HWND window) { TellDpi(window, old_dpi, dpi); });
+}
+
 }  // namespace compat
 
 BOOL EnumDisplayMonitors(HDC, const RECT*, MONITORENUMPROC callback, LPARAM data) {
@@ -58,11 +100,15 @@ BOOL GetMonitorInfoW(HMONITOR handle, MONITORINFO* information) {
 }
 
 HMONITOR MonitorFromWindow(HWND handle, DWORD flags) {
-  RECT bounds;
-  if (!GetWindowRect(handle, &bounds)) {
-    return flags == MONITOR_DEFAULTTONULL ? nullptr : compat::HandleOf(0);
+  if (RECT bounds; GetWindowRect(handle, &bounds)) {
+    const auto monitors = compat::display().Monitors();
+    const size_t nearest = compat::NearestMonitor(monitors, bounds);
+    if (flags == MONITOR_DEFAULTTONEAREST ||
+        compat::Intersection(monitors[nearest].bounds, bounds)) {
+      return compat::HandleOf(nearest);
+    }
   }
-  return compat::HandleOf(compat::NearestMonitor(compat::display().Monitors(), bounds));
+  return flags == MONITOR_DEFAULTTONULL ? nullptr : compat::HandleOf(0);
 }
 
 int GetSystemMetrics(int index) {
@@ -104,15 +150,6 @@ HRESULT GetDpiForMonitor(HMONITOR handle, MONITOR_DPI_TYPE, UINT* dpi_x, UINT* d
   if (!monitor) return E_INVALIDARG;
   *dpi_x = *dpi_y = monitor->dpi;
   return S_OK;
-}
-
-int MessageBoxW(HWND, LPCWSTR text, LPCWSTR caption, UINT type) {
-  return compat::display().ShowMessageBox(text ? text : u"", caption ? caption : u"", type);
-}
-
-BOOL MessageBeep(UINT) {
-  compat::display().Beep();
-  return TRUE;
 }
 
 HRESULT DwmSetWindowAttribute(HWND, DWORD, LPCVOID, DWORD) {

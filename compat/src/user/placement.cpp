@@ -3,21 +3,15 @@
 #include <winerror.h>
 
 #include <algorithm>
-#include <cstring>
+#include <optional>
 
 #include "desktop.h"
+#include "input.h"
 #include "kernel/result.h"
 #include "message_queue.h"
 
 namespace compat {
 namespace {
-
-LONG WidthOf(const RECT& rect) {
-  return rect.right - rect.left;
-}
-LONG HeightOf(const RECT& rect) {
-  return rect.bottom - rect.top;
-}
 
 // The state of a window before a change, to find out what there is to tell.
 struct Before {
@@ -29,8 +23,8 @@ struct Before {
   bool knew_its_place;
 };
 
-// Tells the window and the display what a change did.
-void Announce(HWND handle, const Before& before) {
+// Tells the window what a change did, and the display unless the change is its own.
+void Announce(HWND handle, const Before& before, From from = From::kProgram) {
   RECT bounds;
   SIZE size;
   WPARAM kind = SIZE_RESTORED;
@@ -50,6 +44,9 @@ void Announce(HWND handle, const Before& before) {
     resized = is_first || WidthOf(bounds) != WidthOf(before.bounds) ||
               HeightOf(bounds) != HeightOf(before.bounds) ||
               ((window->style ^ before.style) & (WS_MINIMIZE | WS_MAXIMIZE));
+    if (from == From::kProgram && (moved || resized || window->style != before.style)) {
+      ++window->placement_number;
+    }
     const bool appeared = (window->style & ~before.style) & WS_VISIBLE;
     constexpr UINT kRedraw = CS_HREDRAW | CS_VREDRAW;
     if (appeared || (resized && window->window_class->description.style & kRedraw)) {
@@ -57,7 +54,7 @@ void Announce(HWND handle, const Before& before) {
       window->queue->Wake();
     }
   }
-  ShowOnDisplay(handle);
+  if (from == From::kProgram) ShowOnDisplay(handle);
   if (resized) SendMessageW(handle, WM_SIZE, kind, MAKELPARAM(size.cx, size.cy));
   if (moved) SendMessageW(handle, WM_MOVE, 0, MAKELPARAM(bounds.left, bounds.top));
 }
@@ -81,7 +78,32 @@ bool Activates(int command) {
          command != SW_MINIMIZE;
 }
 
+void ApplyPlacement(HWND handle, const PlacementReport& report) {
+  std::optional<Before> before;
+  {
+    LockedWindow window(handle);
+    if (!window || window->placement_number != report.placement_number) return;
+    before.emplace(*window);
+    if (report.state == 0) window->normal_bounds = report.bounds;
+    SetState(*window, report.state, report.bounds);
+  }
+  Announce(handle, *before, From::kUser);
+}
+
 }  // namespace
+
+void ReportPlacement(HWND handle, const PlacementReport& report) {
+  if (const auto queue = QueueOf(handle)) {
+    queue->PostChange(handle, WM_MOVE, [=] { ApplyPlacement(handle, report); });
+  }
+}
+
+void ReportBounds(HWND handle, const RECT& bounds) {
+  PlacementReport report{.bounds = bounds};
+  if (const LockedWindow window{handle}) report.placement_number = window->placement_number;
+  ReportPlacement(handle, report);
+}
+
 }  // namespace compat
 
 BOOL ShowWindow(HWND handle, int command) {

@@ -27,7 +27,7 @@ std::shared_ptr<const WindowClass> FindClass(LPCWSTR name) {
 // Where a window goes that leaves that to the system: the middle of the primary monitor.
 RECT BoundsFor(int x, int y, int width, int height) {
   const RECT area = display().Monitors().front().work_area;
-  const LONG area_width = area.right - area.left, area_height = area.bottom - area.top;
+  const LONG area_width = WidthOf(area), area_height = HeightOf(area);
   if (width == CW_USEDEFAULT) {
     width = area_width * 3 / 4;
     height = area_height * 3 / 4;
@@ -43,11 +43,8 @@ void Remove(HWND handle) {
   {
     LockedWindow window(handle);
     if (!window) return;
-    Desktop& all = desktop();
-    if (all.focus == handle) all.focus = nullptr;
-    if (all.capture == handle) all.capture = nullptr;
     window->queue->Forget(handle);
-    all.windows.erase(handle);
+    desktop().Erase(handle);
   }
   display().Remove(handle);
 }
@@ -133,6 +130,8 @@ HWND CreateWindowExW(DWORD ex_style, LPCWSTR class_name, LPCWSTR title, DWORD st
     return nullptr;
   }
   if (SendMessageW(handle, WM_CREATE, 0, lparam) == -1) DestroyWindow(handle);
+  ShowOnDisplay(handle);
+  ShowIconOnDisplay(handle);
   if (style & WS_VISIBLE) ShowWindow(handle, SW_SHOW);
   return IsWindow(handle) ? handle : nullptr;
 }
@@ -202,6 +201,7 @@ LONG_PTR SetWindowLongPtrW(HWND handle, int index, LONG_PTR value) {
       return 0;
     }
     previous = std::exchange(*style, static_cast<DWORD>(value));
+    ++window->placement_number;
   }
   compat::ShowOnDisplay(handle);
   return previous;
@@ -270,8 +270,7 @@ LRESULT DefWindowProcW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) 
       RECT rect;
       const auto point = static_cast<ULONG_PTR>(lparam);
       const LONG x = static_cast<SHORT>(LOWORD(point)), y = static_cast<SHORT>(HIWORD(point));
-      const bool inside = GetWindowRect(handle, &rect) && x >= rect.left && x < rect.right &&
-                          y >= rect.top && y < rect.bottom;
+      const bool inside = GetWindowRect(handle, &rect) && compat::Contains(rect, {x, y});
       return inside ? HTCLIENT : HTNOWHERE;
     }
     case WM_SETCURSOR: {
@@ -286,11 +285,14 @@ LRESULT DefWindowProcW(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) 
     }
     case WM_GETICON:
     case WM_SETICON: {
-      compat::LockedWindow window(handle);
-      if (!window || wparam > 1) return 0;
-      HICON& icon = window->icons[wparam];
-      const HICON previous = icon;
-      if (message == WM_SETICON) icon = reinterpret_cast<HICON>(lparam);
+      HICON previous;
+      {
+        compat::LockedWindow window(handle);
+        if (!window || wparam > ICON_BIG) return 0;
+        previous = window->icons[wparam];
+        if (message == WM_SETICON) window->icons[wparam] = reinterpret_cast<HICON>(lparam);
+      }
+      if (message == WM_SETICON) compat::ShowIconOnDisplay(handle);
       return reinterpret_cast<LRESULT>(previous);
     }
     default:

@@ -1,0 +1,45 @@
+// Puts pictures into one window: unscaled, at the top left, the rest black. Any thread may, also
+// when the window is gone.
+#pragma once
+
+#include <xcb/shm.h>
+
+#include <mutex>
+#include <optional>
+#include <span>
+
+#include "connection.h"
+
+namespace compat::x11 {
+
+class Canvas {
+ public:
+  Canvas(Connection& connection, xcb_window_t window);
+  ~Canvas();
+  Canvas(const Canvas&) = delete;
+  Canvas& operator=(const Canvas&) = delete;
+
+  void Show(std::span<const uint32_t> pixels, uint32_t width);
+
+ private:
+  bool CanShareMemory() const;
+  bool ShareMemory(size_t size);
+  void ReleaseMemory();
+  void AwaitLastPicture();
+  void PutThroughSocket(std::span<const uint32_t> pixels);
+
+  Connection& connection_;
+  const xcb_window_t window_;
+  const xcb_gcontext_t context_;
+
+  std::mutex lock_;  // for the rest
+  uint16_t width_ = 0;
+  uint16_t height_ = 0;
+  bool shares_memory_;
+  std::span<std::byte> memory_;
+  xcb_shm_seg_t segment_ = XCB_NONE;
+  // Of a request behind the last picture: with its reply, the server has read that.
+  std::optional<xcb_get_input_focus_cookie_t> receipt_;
+};
+
+}  // namespace compat::x11

@@ -1,0 +1,12 @@
+// Part of every test and benchmark: they, and the programs that they start, do not see the desktop
+// of whoever runs them, where a message box would wait for an answer. TestDesktop gives them
+// another.
+#include <cstdlib>
+
+namespace {
+
+[[gnu::constructor(101)]] void RemoveDisplay() {
+  unsetenv("DISPLAY");
+}
+
+}  // namespace
