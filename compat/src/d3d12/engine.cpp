@@ -3,6 +3,7 @@
 #include <wrl/client.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "fence.h"
@@ -22,6 +23,21 @@ Engines& engines() {
 }
 
 }  // namespace
+
+// Holds the lock, and then does what the steps that ran meanwhile have left for afterwards.
+class Engine::Turn {
+ public:
+  explicit Turn(Engine& engine) : engine_(engine), guard_(engine.lock_) {}
+  ~Turn() {
+    const auto left = std::exchange(engine_.afterwards_, {});
+    guard_.unlock();
+    for (const auto& function : left) function();
+  }
+
+ private:
+  Engine& engine_;
+  std::unique_lock<std::mutex> guard_;
+};
 
 Engine::Engine(const Settings& settings)
     : settings_(settings), processor_(settings.worker_count, settings.is_strict) {}
@@ -43,14 +59,14 @@ void Engine::ForEach(const std::function<void(Engine&)>& visit) {
   }
 }
 
-uint64_t Engine::Submit(Work work) {
-  std::lock_guard guard(lock_);
-  Add({std::move(work)});
+uint64_t Engine::Submit(Work work, std::function<void()> afterwards) {
+  const Turn turn(*this);
+  Add({.work = std::move(work), .afterwards = std::move(afterwards)});
   return done_count_ + queued_.size();
 }
 
 void Engine::Signal(Fence& fence, uint64_t value) {
-  std::lock_guard guard(lock_);
+  const Turn turn(*this);
   const Microsoft::WRL::ComPtr<Fence> kept(&fence);
   Add({[kept, value](Processor&) { kept->Signal(value); }, &fence, value});
   // The wait may have come before the signal.
@@ -58,13 +74,13 @@ void Engine::Signal(Fence& fence, uint64_t value) {
 }
 
 void Engine::RunThrough(uint64_t place) {
-  std::lock_guard guard(lock_);
+  const Turn turn(*this);
   if (place > done_count_) RunFirst(place - done_count_);
 }
 
 void Engine::RunThroughSignal(const Fence& fence, uint64_t value) {
   if (!is_strict()) return;
-  std::lock_guard guard(lock_);
+  const Turn turn(*this);
   if (fence.value() >= value) return;
   const auto signal = std::ranges::find_if(queued_, [&](const Step& step) {
     return step.signalled_fence == &fence && step.signalled_value >= value;
@@ -73,7 +89,7 @@ void Engine::RunThroughSignal(const Fence& fence, uint64_t value) {
 }
 
 void Engine::Remove(const DeviceRemoval& removal) {
-  std::lock_guard guard(lock_);
+  const Turn turn(*this);
   if (is_removed_) return;
   removal_ = removal;
   is_removed_ = true;
@@ -91,7 +107,9 @@ void Engine::RunFirst(uint64_t count) {
     queued_.pop_front();
     ++done_count_;
     // Nobody may be left waiting for a lost device.
-    if (!is_removed_ || step.signalled_fence) step.work(processor_);
+    if (is_removed_ && !step.signalled_fence) continue;
+    step.work(processor_);
+    if (step.afterwards) afterwards_.push_back(step.afterwards);
   }
 }
 

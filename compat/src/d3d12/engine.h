@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "processor.h"
 #include "settings.h"
@@ -26,8 +27,9 @@ class Engine {
   bool is_strict() const { return settings_.is_strict; }
   const DeviceFaults& faults() const { return settings_.faults; }
 
-  // The work has to own the values that it needs. Returns its place in the line.
-  uint64_t Submit(Work work);
+  // The work has to own the values that it needs. Returns its place in the line. `afterwards`
+  // follows on the thread that did the work, when the line is free for others again.
+  uint64_t Submit(Work work, std::function<void()> afterwards = {});
   void Signal(Fence& fence, uint64_t value);
 
   // Does queued work: up to a place, up to the first signal of at least that value, or all.
@@ -44,7 +46,9 @@ class Engine {
     Work work;
     const Fence* signalled_fence = nullptr;
     uint64_t signalled_value = 0;
+    std::function<void()> afterwards;
   };
+  class Turn;
 
   explicit Engine(const Settings& settings);
 
@@ -59,6 +63,7 @@ class Engine {
   std::mutex lock_;
   Processor processor_;
   std::deque<Step> queued_;
+  std::vector<std::function<void()>> afterwards_;
   uint64_t done_count_ = 0;
 };
 

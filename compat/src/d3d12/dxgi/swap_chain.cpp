@@ -15,10 +15,15 @@ namespace compat {
 namespace d3d12 {
 namespace {
 
+struct Picture {
+  std::mutex lock;
+  Image image;
+};
+
 // What windows showed last.
 struct Shown {
   std::mutex lock;
-  std::map<HWND, Image> images;
+  std::map<HWND, std::shared_ptr<Picture>> pictures;
   HWND last_window = nullptr;
 };
 
@@ -27,17 +32,29 @@ Shown& shown() {
   return instance;
 }
 
-void Show(HWND window, const Resource& buffer) {
-  const auto width = static_cast<uint32_t>(buffer.description().Width);
-  const uint32_t height = buffer.description().Height;
-  std::lock_guard guard(shown().lock);
-  Image& image = shown().images[window];
-  image.width = width;
-  image.height = height;
-  image.pixels.resize(size_t{width} * height);
+std::shared_ptr<Picture> PictureOf(HWND window) {
+  auto& [lock, pictures, last_window] = shown();
+  std::lock_guard guard(lock);
+  last_window = window;
+  if (!pictures.contains(window)) {
+    std::erase_if(pictures, [](const auto& entry) { return !IsWindow(entry.first); });
+    pictures[window] = std::make_shared<Picture>();
+  }
+  return pictures[window];
+}
+
+void Keep(const Resource& buffer, Picture& picture) {
+  std::lock_guard guard(picture.lock);
+  Image& image = picture.image;
+  image.width = static_cast<uint32_t>(buffer.description().Width);
+  image.height = buffer.description().Height;
+  image.pixels.resize(size_t{image.width} * image.height);
   std::memcpy(image.pixels.data(), buffer.data(), image.pixels.size() * sizeof(uint32_t));
-  shown().last_window = window;
-  display().ShowPicture(window, image.pixels, width);
+}
+
+void Show(HWND window, Picture& picture) {
+  std::lock_guard guard(picture.lock);
+  display().ShowPicture(window, picture.image.pixels, picture.image.width);
 }
 
 }  // namespace
@@ -117,11 +134,15 @@ HRESULT SwapChain::Present(UINT sync_interval, UINT flags) {
   if (flags & DXGI_PRESENT_TEST) return S_OK;
   for (UINT i = 0; i < sync_interval; ++i) AwaitVerticalBlank();
   const Resource* const buffer = Resource::From(buffers_[current_].Get());
-  last_present_ = engine_->Submit([window = window_, buffer](Processor& processor) {
-    processor.Check(buffer, kPresent);
-    Show(window, *buffer);
-    DumpAtPresent();
-  });
+  const std::shared_ptr<Picture> picture = PictureOf(window_);
+  last_present_ = engine_->Submit(
+      [picture, buffer](Processor& processor) {
+        processor.Check(buffer, kPresent);
+        Keep(*buffer, *picture);
+        DumpAtPresent();
+      },
+      // A display may be slow, and the device has other things to do.
+      [picture, window = window_] { Show(window, *picture); });
   current_ = (current_ + 1) % static_cast<UINT>(buffers_.size());
   return S_OK;
 }
@@ -132,8 +153,10 @@ Image LastPresentedImage(HWND window) {
   d3d12::Engine::ForEach(&d3d12::Engine::RunAll);
   auto& shown = d3d12::shown();
   std::lock_guard guard(shown.lock);
-  const auto found = shown.images.find(window ? window : shown.last_window);
-  return found == shown.images.end() ? Image() : found->second;
+  const auto found = shown.pictures.find(window ? window : shown.last_window);
+  if (found == shown.pictures.end()) return {};
+  std::lock_guard picture_guard(found->second->lock);
+  return found->second->image;
 }
 
 }  // namespace compat
