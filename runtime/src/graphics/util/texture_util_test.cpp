@@ -90,9 +90,6 @@ bool TakeLevel(Space& space, const GuestTextureDescription& texture,
     const uint32_t layer = i / columns / rows / slices * storage.layer_stride_bytes;
     is_sound &= offset + size <= storage.layer_used_bytes &&
                 layer + offset + size <= storage.level_used_bytes;
-    // The smallest levels of a tail may share a block, and the console gives those of a deep texture
-    // more slices than their layer has.
-    if (at.is_packed && (is_3d || format.block_width > 1)) continue;
     is_sound &= space.Take((level ? layout.mip_level_offsets[stored] : 0) + layer + offset, size);
   }
   return is_sound;
