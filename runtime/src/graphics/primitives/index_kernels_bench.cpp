@@ -43,7 +43,8 @@ BENCHMARK_CAPTURE(ScanReset, plain, ScanPlainly);
 BENCHMARK_CAPTURE(ScanReset, vectors, Scan);
 
 void RewriteReset(benchmark::State& state, decltype(&ReplacePlainly) replace) {
-  Measure(state, [=](uint16_t* output, const auto& indices) { replace(output, indices, kResetIndex); });
+  Measure(state,
+          [=](uint16_t* output, const auto& indices) { replace(output, indices, kResetIndex); });
 }
 BENCHMARK_CAPTURE(RewriteReset, plain, ReplacePlainly);
 BENCHMARK_CAPTURE(RewriteReset, vectors, ReplaceReset);

@@ -103,11 +103,12 @@ class PrimitiveModelTest : public DrawTest {
       EXPECT_EQ(triangles[2 * i], (Vertices{4 * i, 4 * i + 1, 4 * i + 2}));
       EXPECT_EQ(triangles[2 * i + 1], (Vertices{4 * i + 1, 4 * i + 2, 4 * i + 3}));
       for (uint32_t position = i * corners; position < (i + 1) * corners; ++position) {
-        primitives[i].push_back(
-            draw.index_buffer_source == IndexBufferSource::kBuiltinForAutoIndexed
-                ? position
-                : Swap(Load(Physical(draw.guest_index_address), size, position), 4,
-                       uint32_t(draw.shader_index_endian)) & 0xFFFFFF);
+        primitives[i].push_back(draw.index_buffer_source ==
+                                        IndexBufferSource::kBuiltinForAutoIndexed
+                                    ? position
+                                    : Swap(Load(Physical(draw.guest_index_address), size, position),
+                                           4, uint32_t(draw.shader_index_endian)) &
+                                          0xFFFFFF);
       }
     }
     return primitives;
@@ -150,9 +151,9 @@ class PrimitiveModelTest : public DrawTest {
     return indices;
   }
 
-  static constexpr Type kTypes[] = {kPointList,     kLineList,      kLineStrip,
-                                    kTriangleList,  kTriangleFan,   kTriangleStrip,
-                                    kRectangleList, kLineLoop,      kQuadList};
+  static constexpr Type kTypes[] = {kPointList,     kLineList,    kLineStrip,
+                                    kTriangleList,  kTriangleFan, kTriangleStrip,
+                                    kRectangleList, kLineLoop,    kQuadList};
   static PrimitiveProcessor::HostAbilities HostOf(uint32_t bits) {
     const auto has = [&](int bit) { return (bits >> bit & 1) != 0; };
     return {has(0), has(1), has(2), has(3), has(4), has(5)};
@@ -187,7 +188,8 @@ TEST_F(PrimitiveModelTest, CountedDrawsUpToTheLargest) {
     TestPrimitiveProcessor processor(registers_, *memory_, trace_, shared_, HostOf(abilities));
     for (const Type type : kTypes) {
       for (const uint32_t count : {0, 1, 2, 3, 4, 5, 7, 8, 0xFFFF}) {
-        ASSERT_NO_FATAL_FAILURE(Check(processor, HostOf(abilities), {.type = type, .count = count}));
+        ASSERT_NO_FATAL_FAILURE(
+            Check(processor, HostOf(abilities), {.type = type, .count = count}));
       }
     }
   }

@@ -105,10 +105,15 @@ TEST_F(PrimitiveProcessorTest, BindsTheGuestsIndicesWhenItCan) {
 TEST_F(PrimitiveProcessorTest, TessellatesWithIndicesThatTheHostCanPassOn) {
   using enum HostVertexShaderType;
   TestPrimitiveProcessor narrow(registers_, *memory_, trace_, shared_, {});
-  for (const auto& [type, kind] :
-       {std::pair(kTriangleList, kTriangleDomainCPIndexed), {kQuadList, kQuadDomainCPIndexed},
-        {kTrianglePatch, kTriangleDomainPatchIndexed}, {kQuadPatch, kQuadDomainPatchIndexed}}) {
-    Set({.type = type, .indices = std::vector(9, 0xAB123456), .index_size = 4, .endian = 2, .tessellation_mode = 1});
+  for (const auto& [type, kind] : {std::pair(kTriangleList, kTriangleDomainCPIndexed),
+                                   {kQuadList, kQuadDomainCPIndexed},
+                                   {kTrianglePatch, kTriangleDomainPatchIndexed},
+                                   {kQuadPatch, kQuadDomainPatchIndexed}}) {
+    Set({.type = type,
+         .indices = std::vector(9, 0xAB123456),
+         .index_size = 4,
+         .endian = 2,
+         .tessellation_mode = 1});
     EXPECT_EQ(Process().index_buffer_source, Source::kGuestMemory);
     HostDraw draw;
     ASSERT_TRUE(narrow.Process(draw));
@@ -174,7 +179,8 @@ TEST_F(PrimitiveProcessorTest, DropsWhatANotificationTouches) {
   Process();
   for (const auto& test : cases) {
     SCOPED_TRACE(&test - cases);
-    EXPECT_EQ(processor_.MemoryInvalidationCallback(test.start, test.length, test.is_exact), test.dropped);
+    EXPECT_EQ(processor_.MemoryInvalidationCallback(test.start, test.length, test.is_exact),
+              test.dropped);
     EXPECT_EQ(Converts(), test.dropped != kNothing);
   }
 }

@@ -32,7 +32,8 @@ class SharedMemoryTest : public PhysicalBlockTest {
     return shared_.TakeUploadedPages();
   }
   SharedMemory::WatchHandle Watch(uint32_t start, uint32_t length, Fired& fired) {
-    const auto count = [](const SharedMemory::Lock& lock, void*, void* data, uint64_t, bool by_gpu) {
+    const auto count = [](const SharedMemory::Lock& lock, void*, void* data, uint64_t,
+                          bool by_gpu) {
       EXPECT_TRUE(lock.mutex()->IsHeldByCaller());
       ++(by_gpu ? static_cast<Fired*>(data)->by_gpu : static_cast<Fired*>(data)->by_cpu);
     };
@@ -76,7 +77,8 @@ TEST_F(SharedMemoryTest, ValidPagesAreRequestedWithoutTheLock) {
   Request(kBlock, kBlockSize);
   std::future<bool> request;
   const std::lock_guard region(runtime::GetGlobalCriticalMutex());
-  request = std::async(std::launch::async, [&] { return shared_.RequestRange(kBlock, kBlockSize); });
+  request =
+      std::async(std::launch::async, [&] { return shared_.RequestRange(kBlock, kBlockSize); });
   EXPECT_EQ(request.wait_for(std::chrono::seconds(60)), std::future_status::ready);
 }
 
@@ -94,10 +96,12 @@ TEST_F(SharedMemoryTest, AWriteTakesItsNeighboursAlongUpToGpuWrittenPages) {
     Write(kBlock + 104 * kPage, 1, window);
     EXPECT_EQ(Request(kBlock, 256 * kPage), (Runs{{kFirst + 75, 53}}));
   }
-  EXPECT_EQ(shared_.MemoryInvalidationCallback(kBlock + 5, kPage, true), std::pair(kBlock, 2 * kPage));
+  EXPECT_EQ(shared_.MemoryInvalidationCallback(kBlock + 5, kPage, true),
+            std::pair(kBlock, 2 * kPage));
   EXPECT_EQ(shared_.MemoryInvalidationCallback(kBlock + 9 * kPage, 0, false), std::pair(0u, ~0u));
   EXPECT_EQ(shared_.MemoryInvalidationCallback(kEnd, 1, false), std::pair(0u, ~0u));
-  EXPECT_EQ(shared_.MemoryInvalidationCallback(kEnd - 1, ~0u, true), std::pair(kEnd - kPage, kPage));
+  EXPECT_EQ(shared_.MemoryInvalidationCallback(kEnd - 1, ~0u, true),
+            std::pair(kEnd - kPage, kPage));
   EXPECT_EQ(Request(kBlock, 256 * kPage), (Runs{{kFirst, 2}}));
 }
 
@@ -179,7 +183,8 @@ TEST_F(SharedMemoryTest, WatchesFireOnceAsInAModel) {
         watch.expected = {!by_gpu, by_gpu};
       }
       ASSERT_TRUE(watch.fired.by_cpu == watch.expected.by_cpu &&
-                  watch.fired.by_gpu == watch.expected.by_gpu) << step;
+                  watch.fired.by_gpu == watch.expected.by_gpu)
+          << step;
     }
   }
   shared_.ShutdownCommon();
@@ -198,7 +203,8 @@ TEST_F(SharedMemoryTest, TraceDownloadsAreTheGpuWrittenPagesAndTheRestIsInvalida
   shared_.PrepareForTraceDownload();
   shared_.UnregisterGlobalWatch(watch);
   Write(kBlock);
-  EXPECT_THAT(told, ElementsAre(Range{kBlock, 60 * kPage}, Range{kBlock + 70 * kPage, 130 * kPage}));
+  EXPECT_THAT(told,
+              ElementsAre(Range{kBlock, 60 * kPage}, Range{kBlock + 70 * kPage, 130 * kPage}));
   EXPECT_THAT(shared_.trace_download_ranges(),
               ElementsAre(Range{kBlock + 60 * kPage, 10 * kPage}, Range{kEnd - kPage, kPage}));
   EXPECT_EQ(Request(kBlock, 200 * kPage), (Runs{{kFirst, 60}, {kFirst + 70, 130}}));

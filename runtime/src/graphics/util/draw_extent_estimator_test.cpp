@@ -89,9 +89,12 @@ TEST_F(DrawExtentEstimatorTest, RunsTheShaderOnlyWhenAllowed) {
     const char *on_cpu, *with_scissor;
     uint32_t scissor, rows;
   } cases[] = {
-      {true, "true", "false", Pair(8192, 8192), 100}, {false, "true", "true", Pair(8192, 8192), 8192},
-      {true, "true", "false", Pair(1280, 720), 720},  {true, "true", "false", Pair(1280, 8192), 8192},
-      {true, "true", "true", Pair(1280, 720), 100},   {true, "true", "true", Pair(1280, 50), 50},
+      {true, "true", "false", Pair(8192, 8192), 100},
+      {false, "true", "true", Pair(8192, 8192), 8192},
+      {true, "true", "false", Pair(1280, 720), 720},
+      {true, "true", "false", Pair(1280, 8192), 8192},
+      {true, "true", "true", Pair(1280, 720), 100},
+      {true, "true", "true", Pair(1280, 50), 50},
       {true, "false", "false", Pair(8192, 8192), 8192},
   };
   Set({.count = 1});
@@ -140,7 +143,8 @@ TEST_F(DrawExtentEstimatorTest, FindsTheLowestVertexThatIsDrawn) {
   EXPECT_EQ(estimator_.EstimateVertexMaxY(without_w), 0u);
   registers_.Set(reg::PA_CL_VTE_CNTL, 1 << 8);
   EXPECT_EQ(estimator_.EstimateVertexMaxY(without_w), 40u);
-  const AssembledShader sampling(ShaderType::kVertex, {ExecEnd({TextureFetch(R(1), R(0, "xy"), 0)})});
+  const AssembledShader sampling(ShaderType::kVertex,
+                                 {ExecEnd({TextureFetch(R(1), R(0, "xy"), 0)})});
   EXPECT_EQ(estimator_.EstimateVertexMaxY(sampling), 8192u);
 }
 
@@ -158,7 +162,8 @@ TEST_F(DrawExtentEstimatorTest, CountsPixelCentersSamplesAndPointSizes) {
   registers_.Set(reg::PA_SU_POINT_SIZE, 4 * 16);
   EXPECT_EQ(Rows(), 725u);
   const AssembledShader sized(ShaderType::kVertex, Exporting("xyzw", "x"));
-  for (const auto& [least, most, rows] : {std::array<uint32_t, 3>{0, 100, 736}, {0, 20, 731}, {40, 100, 741}}) {
+  for (const auto& [least, most, rows] :
+       {std::array<uint32_t, 3>{0, 100, 736}, {0, 20, 731}, {40, 100, 741}}) {
     registers_.Set(reg::PA_SU_POINT_MINMAX, least * 8 | most * 8 << 16);
     EXPECT_EQ(estimator_.EstimateVertexMaxY(sized), rows);
   }
@@ -176,12 +181,15 @@ TEST_F(DrawExtentEstimatorTest, IsNeverBelowWhatTheDeviceDraws) {
     const bool centers_at_halves = round % 2;
     // Many end on or just beside the middle of a row, with an edge along it.
     const auto place = [&] {
-      return static_cast<float>(random() % 110) / 2 + static_cast<float>(int(random() % 5) - 2) / 512;
+      return static_cast<float>(random() % 110) / 2 +
+             static_cast<float>(int(random() % 5) - 2) / 512;
     };
     const float first = place(), ys[] = {first, round % 3 ? first : place(), place()};
     std::vector<d3d12::TestVertex> corners;
     for (const float y : ys) {
-      corners.push_back({.x = corners.size() * 30.0f, .y = y + (centers_at_halves ? 0 : 0.5f), .value = {1, 1, 1, 1}});
+      corners.push_back({.x = corners.size() * 30.0f,
+                         .y = y + (centers_at_halves ? 0 : 0.5f),
+                         .value = {1, 1, 1, 1}});
     }
     const d3d12::Resource buffer = d3d12::CreateVertices(device, corners);
     d3d12::Canvas canvas(device, kSize, kSize);

@@ -33,7 +33,8 @@ class Space {
 TEST(TilingTest, KnownOffsetsAndBounds) {
   EXPECT_EQ(GetTiledOffset2D(29, 43, 64, 2), 0x2574u);
   EXPECT_EQ(GetTiledOffset2D(-3, -21, 64, 2), 0x2574u - 5 * 0x1000);
-  EXPECT_EQ(GetTiledAddressUpperBound2D(0, 5, 32, 2) | GetTiledAddressUpperBound2D(5, 0, 32, 2), 0u);
+  EXPECT_EQ(GetTiledAddressUpperBound2D(0, 5, 32, 2) | GetTiledAddressUpperBound2D(5, 0, 32, 2),
+            0u);
   EXPECT_EQ(GetTiledAddressUpperBound3D(5, 5, 0, 32, 32, 2), 0u);
   EXPECT_EQ(GetTiledAddressUpperBound3D(64, 32, 4, 96, 32, 0), 0x2C00u);
 }
@@ -51,7 +52,8 @@ TEST(TilingTest, BlocksHavePlacesOfTheirOwnBelowTheBound) {
       for (int32_t x = 0; x < int32_t(right); ++x) {
         is_sound &= flat.Take(GetTiledOffset2D(x, y, pitch, size_log2), 1 << size_log2);
         for (int32_t z = 0; z < int32_t(back); ++z) {
-          is_sound &= deep.Take(GetTiledOffset3D(x, y, z, pitch, height, size_log2), 1 << size_log2);
+          is_sound &=
+              deep.Take(GetTiledOffset3D(x, y, z, pitch, height, size_log2), 1 << size_log2);
         }
       }
     }
@@ -69,10 +71,10 @@ bool TakeLevel(Space& space, const GuestTextureDescription& texture,
   const Level& storage = level ? layout.mip_levels[stored] : layout.base_level;
   const bool is_3d = texture.dimension == k3D;
   const uint32_t depth = is_3d ? texture.depth_or_array_size : 1;
-  const PackedMipOffset at =
-      texture.has_packed_levels ? GetPackedMipOffset(texture.width_texels, texture.height_texels,
-                                                     depth, texture.format, level)
-                                : PackedMipOffset{};
+  const PackedMipOffset at = texture.has_packed_levels
+                                 ? GetPackedMipOffset(texture.width_texels, texture.height_texels,
+                                                      depth, texture.format, level)
+                                 : PackedMipOffset{};
   const auto blocks = [&](uint32_t texels, uint32_t unit) {
     return (std::max(texels >> level, 1u) + unit - 1) / unit;
   };
@@ -85,8 +87,8 @@ bool TakeLevel(Space& space, const GuestTextureDescription& texture,
     const int32_t z = at.z + i / columns / rows % slices;
     const uint32_t offset =
         !texture.is_tiled ? ((z * storage.slice_stride_rows + y) * pitch + x) * size
-        : is_3d ? GetTiledOffset3D(x, y, z, pitch, storage.slice_stride_rows, size_log2)
-                : GetTiledOffset2D(x, y, pitch, size_log2);
+        : is_3d           ? GetTiledOffset3D(x, y, z, pitch, storage.slice_stride_rows, size_log2)
+                          : GetTiledOffset2D(x, y, pitch, size_log2);
     const uint32_t layer = i / columns / rows / slices * storage.layer_stride_bytes;
     is_sound &= offset + size <= storage.layer_used_bytes &&
                 layer + offset + size <= storage.level_used_bytes;
@@ -96,7 +98,8 @@ bool TakeLevel(Space& space, const GuestTextureDescription& texture,
 }
 
 TEST(TextureLayoutTest, AllBlocksLieApartInTheUsedBytes) {
-  constexpr xenos::TextureFormat kFormats[] = {k_8, k_5_6_5, k_8_8_8_8, k_16_16_16_16, k_32_32_32_32_FLOAT, k_DXT1, k_DXT4_5};
+  constexpr xenos::TextureFormat kFormats[] = {
+      k_8, k_5_6_5, k_8_8_8_8, k_16_16_16_16, k_32_32_32_32_FLOAT, k_DXT1, k_DXT4_5};
   std::mt19937 random(1);
   const auto up_to = [&](uint32_t most) { return static_cast<uint32_t>(1 + random() % most); };
   for (int round = 0; round < testing::Rounds(1000, 30'000); ++round) {
@@ -121,7 +124,8 @@ TEST(TextureLayoutTest, AllBlocksLieApartInTheUsedBytes) {
 
 TEST(TextureLayoutTest, KnownLayouts) {
   const auto layout = GetGuestTextureLayout({k2D, 8, 256, 128, 1, true, k_8_8_8_8, true, true, 15});
-  EXPECT_EQ(std::tuple(layout.last_level, layout.tail_level, layout.mips_used_bytes), std::tuple(8, 3, 45'056));
+  EXPECT_EQ(std::tuple(layout.last_level, layout.tail_level, layout.mips_used_bytes),
+            std::tuple(8, 3, 45'056));
   EXPECT_EQ(layout.base_level, (Level{1024, 128, 131'072, 256, 128, 1, 131'072, 131'072}));
   EXPECT_EQ(layout.mip_levels[1], (Level{512, 64, 32'768, 128, 64, 1, 32'768, 32'768}));
   EXPECT_EQ(layout.mip_levels[3], (Level{128, 32, 4096, 32, 32, 1, 4096, 4096}));
@@ -135,7 +139,9 @@ TEST(TextureLayoutTest, KnownLayouts) {
   const auto deep = GetGuestTextureLayout({k3D, 1, 32, 130, 16, true, k_8_8_8_8, false, true, 1});
   EXPECT_GE(deep.mip_levels[1].layer_used_bytes, 105'712u);
   EXPECT_EQ(GetGuestTextureLayout({k2D, 1, 16, 16, 0}), GuestTextureLayout{});
-  EXPECT_EQ(GetGuestTextureLayout({.dimension = k1D, .width_texels = 1 << 24, .max_level = 15}).last_level, 13u);
+  EXPECT_EQ(GetGuestTextureLayout({.dimension = k1D, .width_texels = 1 << 24, .max_level = 15})
+                .last_level,
+            13u);
 }
 
 TEST(TextureLayoutTest, PlacesInTheTail) {
@@ -170,20 +176,26 @@ TEST(TextureFetchTest, Subresources) {
       {{0, kBase, 1 | 2 << 11 | 31 << 22, 0, levels(0, 9), k3d | kMips}, {1, 2, 31, 5, 9, 0, 5}},
   };
   for (const auto& test : cases) {
-    EXPECT_EQ(GetSubresourcesFromFetchConstant(Fetch::FromWords(test.first)), test.second) << &test - cases;
+    EXPECT_EQ(GetSubresourcesFromFetchConstant(Fetch::FromWords(test.first)), test.second)
+        << &test - cases;
   }
 }
 
 TEST(TextureFetchTest, SignsAndClampModes) {
   // Selectors in octal, w first.
-  for (const auto& [signs, swizzle, expected] : {std::array<uint32_t, 3>{0xE4, 00123, 0x1B}, {0x55, 04545, 0x55}, {0x15, 04545, 0}, {0x05, 05410, 0x55}, {0x0D, 05410, 0x0D}}) {
+  for (const auto& [signs, swizzle, expected] : {std::array<uint32_t, 3>{0xE4, 00123, 0x1B},
+                                                 {0x55, 04545, 0x55},
+                                                 {0x15, 04545, 0},
+                                                 {0x05, 05410, 0x55},
+                                                 {0x0D, 05410, 0x0D}}) {
     EXPECT_EQ(SwizzleSigns(Fetch::FromWords({signs << 2, 0, 0, swizzle << 1})), expected) << signs;
   }
   using Mode = xenos::ClampMode;
   const std::array<uint32_t, 3> kExpected[] = {{1, 2, 2}, {1, 4, 2}, {1, 4, 7}, {2, 2, 2}};
   for (uint32_t dimension = 0; dimension < 4; ++dimension) {
     const auto [x, y, z] = kExpected[dimension];
-    EXPECT_EQ(GetFetchClampModes(Fetch::FromWords({0741 << 10, 0, 0, 0, 0, dimension << 9})), (ClampModes{Mode{x}, Mode{y}, Mode{z}}));
+    EXPECT_EQ(GetFetchClampModes(Fetch::FromWords({0741 << 10, 0, 0, 0, 0, dimension << 9})),
+              (ClampModes{Mode{x}, Mode{y}, Mode{z}}));
   }
 }
 

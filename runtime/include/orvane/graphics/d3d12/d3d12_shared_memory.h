@@ -1,6 +1,7 @@
 // The shared memory's buffer on Direct3D 12, through which every shader sees guest memory. It is a
 // tiled resource that gets its memory in pieces of 4 MiB as they are requested or, where that is
 // not possible, a committed one. The command processor owns it; used on the GPU's own thread.
+// Requests and downloads record commands, so a submission is open for them.
 #pragma once
 
 #include <orvane/graphics/shared_memory/shared_memory.h>

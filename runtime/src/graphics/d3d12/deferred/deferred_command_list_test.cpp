@@ -91,7 +91,8 @@ TEST(DeferredCommandListTest, EveryKindArrivesAsIfCalledDirectly) {
   const D3D12_VIEWPORT viewport = {1, 2, 3, 4, 5, 6};
   deferred.RSSetViewports(viewport);
   direct.RSSetViewports(1, &viewport);
-  ID3D12DescriptorHeap* const heaps[] = {Object<ID3D12DescriptorHeap>(7), Object<ID3D12DescriptorHeap>(8)};
+  ID3D12DescriptorHeap* const heaps[] = {Object<ID3D12DescriptorHeap>(7),
+                                         Object<ID3D12DescriptorHeap>(8)};
   deferred.SetDescriptorHeaps(heaps[0], heaps[1]);
   direct.SetDescriptorHeaps(2, heaps);
   deferred.SetDescriptorHeaps(nullptr, heaps[1]);
@@ -131,7 +132,9 @@ TEST(DeferredCommandListTest, DropsWhatCannotRun) {
 
   RecordingList list;
   deferred.Execute(&list, nullptr);
-  EXPECT_THAT(std::exchange(list.calls, {}), ElementsAre(StartsWith("SetPipelineState"), StartsWith("SetPipelineState"), StartsWith("Dispatch")));
+  EXPECT_THAT(std::exchange(list.calls, {}),
+              ElementsAre(StartsWith("SetPipelineState"), StartsWith("SetPipelineState"),
+                          StartsWith("Dispatch")));
   deferred.Reset();
   deferred.Execute(&list, nullptr);
   EXPECT_THAT(list.calls, IsEmpty());
