@@ -30,15 +30,25 @@ inline constexpr uint32_t kCode = 0x82180000;
   FUNCTION(0x82180C00, FollowRays)  \
   FUNCTION(0x82181000, MeetSpheres) \
   FUNCTION(0x82181200, LookAtFloor) \
-  FUNCTION(0x82181400, LookAtSky)
+  FUNCTION(0x82181400, LookAtSky)   \
+  FUNCTION(0x82181600, ShowGpu)     \
+  FUNCTION(0x82181800, SetUpGpu)    \
+  FUNCTION(0x82181900, SubmitFrame) \
+  FUNCTION(0x82181A00, WaitForGpu)  \
+  FUNCTION(0x82181B00, OnGpuInterrupt)
 
 // Functions of the console that the game calls through import thunks behind its own: library,
 // ordinal, address of the thunk, name.
-#define SAMPLE_IMPORTS(IMPORT)                                        \
-  IMPORT(xboxkrnl.exe, 0x0F6, 0x82182000, NtSetEvent)                 \
-  IMPORT(xboxkrnl.exe, 0x0FE, 0x82182010, NtWaitForMultipleObjectsEx) \
-  IMPORT(xboxkrnl.exe, 0x197, 0x82182020, XexGetProcedureAddress)     \
-  IMPORT(xam.xex, 0x3F1, 0x82182030, RtlDebugPrint)
+#define SAMPLE_IMPORTS(IMPORT)                                             \
+  IMPORT(xboxkrnl.exe, 0x0F6, 0x82182000, NtSetEvent)                      \
+  IMPORT(xboxkrnl.exe, 0x0FE, 0x82182010, NtWaitForMultipleObjectsEx)      \
+  IMPORT(xboxkrnl.exe, 0x197, 0x82182020, XexGetProcedureAddress)          \
+  IMPORT(xam.xex, 0x3F1, 0x82182030, RtlDebugPrint)                        \
+  IMPORT(xboxkrnl.exe, 0x1B6, 0x82182100, VdEnableRingBufferRPtrWriteBack) \
+  IMPORT(xboxkrnl.exe, 0x1C3, 0x82182110, VdInitializeRingBuffer)          \
+  IMPORT(xboxkrnl.exe, 0x1CA, 0x82182120, VdQueryVideoMode)                \
+  IMPORT(xboxkrnl.exe, 0x1D5, 0x82182130, VdSetGraphicsInterruptCallback)  \
+  IMPORT(xboxkrnl.exe, 0x25B, 0x82182140, VdSwap)
 
 inline constexpr uint16_t kAddOrdinal = 1;  // under which the game itself exports Add
 
@@ -48,8 +58,8 @@ SAMPLE_FUNCTIONS(SAMPLE_ADDRESS)
 
 struct alignas(16) ReadOnlyData {
   // What Start visits, one after the other, up to a 0.
-  be_u32 stops[8] = {kShowMemoryAddress, kShowThreadsAddress, kShowFilesAddress,
-                     kShowExportsAddress, kShowPictureAddress};
+  be_u32 stops[8] = {kShowMemoryAddress,  kShowThreadsAddress, kShowFilesAddress,
+                     kShowExportsAddress, kShowPictureAddress, kShowGpuAddress};
 
   // Set by the loader: where the console keeps the handle of the game's own module.
   be_u32 executable_module_handle;
@@ -73,6 +83,11 @@ struct alignas(16) ReadOnlyData {
   be_f32 quarter_rows[4] = {0.25f, 0.25f, 0.75f, 0.75f};
   be_f32 brightest[4] = {255, 255, 255, 255};
   be_f32 very_far[4] = {1e6f, 1e6f, 1e6f, 1e6f};
+
+  char gpu_path[32] = "game:\\gpu.bin";
+  char video_mode[80] = "GPU: the display has {} x {} pixels and {} blanks a second.";
+  char gpu_frames[80] = "GPU: {} frames went {} times round the ring and raised {} interrupts.";
+  char gpu_blanks[80] = "GPU: {} vertical blanks came in {} ms.";
 };
 
 struct Data {

@@ -1,4 +1,4 @@
-// Writes the game's folder, which is named on the command line: its executable and its scene.
+// Writes the game's folder, which is named on the command line: its executable and its data.
 #include <image_builder/xex_file.h>
 
 #include <algorithm>
@@ -9,6 +9,7 @@
 #include <span>
 #include <string_view>
 
+#include "gpu_commands.h"
 #include "image_data.h"
 #include "scene.h"
 
@@ -69,6 +70,7 @@ int main(int, char** arguments) {
     Write(folder / "default.xex",
           BuildXex(DescribeGame(), {.compression = Compression::kLzx}).bytes);
     Write(folder / "scene.bin", BytesOf(sample::Scene()));
+    Write(folder / "gpu.bin", sample::WriteGpuCommands());
   } catch (const std::exception& error) {
     std::cerr << "The sample game cannot be made: " << error.what() << '\n';
     return 1;

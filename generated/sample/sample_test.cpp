@@ -31,6 +31,7 @@ TEST(Sample, ShowsEverythingAndEnds) {
     ASSERT_EQ(std::system(("timeout 60 '" + place + "/veyra' >'" + place + "/output'").c_str()), 0);
     const std::string log = ReadText(folder / "logs" / "veyra_001.log");
     ASSERT_THAT(log, HasSubstr("The game ended with code 100\n"));
+    EXPECT_THAT(log, HasSubstr("16 frames went 4 times round the ring and raised 16 interrupts"));
     EXPECT_THAT(log, Not(HasSubstr("[error]")));
     ASSERT_TRUE(ReadText(folder / "sample.png") == picture) << "see " << EXPECTED_PICTURE;
     EXPECT_THAT(ReadText(folder / "output"), HasSubstr(place + "/sample.png\n"));
