@@ -56,7 +56,8 @@ TEST_F(D3D12TextureCacheTest, ATextureFollowsTheLastWriterWithinOneFrame) {
 
 TEST_F(D3D12TextureCacheTest, TheWrapperIsTheFirstSliceAndFollowsWrites) {
   TextureRig rig({.scale_x = 2, .scale_y = 3});
-  const GuestTexture volume{.dimension = k3D, .width = 40, .height = 20, .depth = 5, .max_level = 2};
+  const GuestTexture volume{
+      .dimension = k3D, .width = 40, .height = 20, .depth = 5, .max_level = 2};
   for (const bool resolves : {false, false, true, true}) {
     LevelImage expected = (resolves ? Resolve(rig, volume) : rig.Store(volume.key())).Level(0, 0);
     expected.bytes.resize(expected.bytes.size() / expected.depth);
@@ -134,8 +135,8 @@ TEST_F(D3D12TextureCacheTest, TheScaleIsLoweredToWhatTheDeviceCanAddress) {
                {{.address_bits_per_resource = 31}, 1, 7, {1, 4, false}}};
   for (auto [faults, x, y, expected] : cases) {
     TestServices services({.faults = faults});
-    const bool is_as_asked =
-        D3D12TextureCache::ClampDrawResolutionScaleToMaxSupported(x, y, services.GetD3D12Provider());
+    const bool is_as_asked = D3D12TextureCache::ClampDrawResolutionScaleToMaxSupported(
+        x, y, services.GetD3D12Provider());
     EXPECT_EQ(std::tuple(x, y, is_as_asked), expected);
   }
 }
@@ -198,13 +199,14 @@ TEST_F(D3D12TextureCacheTest, ReportsFormatsThatTheHostLacksOnceForEachFrame) {
     rig.Bind({.format = k_32_32_32_FLOAT});
     EXPECT_EQ(rig.cache->GetTextureBindlessSrvIndex(kFetch2D), kNull2D);
     rig.Bind({.format = k_5_6_5, .signs = GuestTexture::kAllSigned});
-    EXPECT_EQ(rig.cache->GetTextureBindlessSrvIndex({.dimension = k2D, .is_signed = true}), kNull2D);
+    EXPECT_EQ(rig.cache->GetTextureBindlessSrvIndex({.dimension = k2D, .is_signed = true}),
+              kNull2D);
   }
   rig.NextFrame();
   rig.NextFrame();
-  EXPECT_THAT(log_.lines(), ElementsAre("error: Unsupported texture formats used in the frame:",
-                                        "error: * k_5_6_5 signed",
-                                        "error: * k_32_32_32_FLOAT resource"));
+  EXPECT_THAT(log_.lines(),
+              ElementsAre("error: Unsupported texture formats used in the frame:",
+                          "error: * k_5_6_5 signed", "error: * k_32_32_32_FLOAT resource"));
 }
 
 TEST_F(D3D12TextureCacheTest, RecoversFromCreationsThatFail) {
@@ -272,7 +274,8 @@ TEST_F(D3D12TextureCacheTest, TheFrontBufferIsAFlatTextureWithABase) {
   ASSERT_TRUE(swap);
   EXPECT_EQ(std::tuple(swap->width, swap->resource->GetDesc().Width), std::tuple(40, 80));
   EXPECT_EQ(swap->view.Format, DXGI_FORMAT_B5G6R5_UNORM);
-  EXPECT_EQ(swap->view.Shader4ComponentMapping, D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(1, 2, 0, 5));
+  EXPECT_EQ(swap->view.Shader4ComponentMapping,
+            D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(1, 2, 0, 5));
 }
 
 TEST_F(D3D12TextureCacheTest, SamplersFollowTheFetchConstantAndTheOverride) {
@@ -330,7 +333,8 @@ TEST_F(D3D12TextureCacheTest, SurvivesRandomFetchConstants) {
       std::ranges::generate(words, std::ref(rig.random));
       auto fetch = xenos::TextureFetchConstant::FromWords(words);
       if (round % 8) fetch.type = xenos::FetchConstantType::kTexture;
-      fetch.size &= fetch.dimension == k3D ? 0x1F | 0x1F << 11 | 0x3F << 22 : 0x7F | 0x7F << 13 | 3 << 26;
+      fetch.size &=
+          fetch.dimension == k3D ? 0x1F | 0x1F << 11 | 0x3F << 22 : 0x7F | 0x7F << 13 | 3 << 26;
       if (fetch.dimension == k1D) fetch.size &= 0x3FFF;
       fetch.pitch_div32 %= 12;
       fetch.base_page = page();

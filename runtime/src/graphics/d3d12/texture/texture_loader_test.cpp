@@ -3,8 +3,8 @@
 
 #include <set>
 
-#include "graphics/d3d12/texture/texture_loader.h"
 #include "graphics/d3d12/texture/testing/texture_rig.h"
+#include "graphics/d3d12/texture/texture_loader.h"
 #include "graphics/dxbc/testing/checker.h"
 #include "testing/long_tests.h"
 
@@ -16,12 +16,38 @@ using enum xenos::TextureFormat;
 using xenos::TextureFormat;
 
 // All that keys can name and the host has.
-constexpr TextureFormat kFormats[] = {
-    k_8, k_1_5_5_5, k_5_6_5, k_6_5_5, k_8_8_8_8, k_2_10_10_10, k_8_A, k_8_8, k_Cr_Y1_Cb_Y0_REP,
-    k_Y1_Cr_Y0_Cb_REP, k_4_4_4_4, k_10_11_11, k_11_11_10, k_DXT1, k_DXT2_3, k_DXT4_5, k_24_8,
-    k_24_8_FLOAT, k_16, k_16_16, k_16_16_16_16, k_16_FLOAT, k_16_16_FLOAT, k_16_16_16_16_FLOAT,
-    k_32_FLOAT, k_32_32_FLOAT, k_32_32_32_32_FLOAT, k_DXN, k_DXT3A, k_DXT5A, k_CTX1,
-    k_DXT3A_AS_1_1_1_1};
+constexpr TextureFormat kFormats[] = {k_8,
+                                      k_1_5_5_5,
+                                      k_5_6_5,
+                                      k_6_5_5,
+                                      k_8_8_8_8,
+                                      k_2_10_10_10,
+                                      k_8_A,
+                                      k_8_8,
+                                      k_Cr_Y1_Cb_Y0_REP,
+                                      k_Y1_Cr_Y0_Cb_REP,
+                                      k_4_4_4_4,
+                                      k_10_11_11,
+                                      k_11_11_10,
+                                      k_DXT1,
+                                      k_DXT2_3,
+                                      k_DXT4_5,
+                                      k_24_8,
+                                      k_24_8_FLOAT,
+                                      k_16,
+                                      k_16_16,
+                                      k_16_16_16_16,
+                                      k_16_FLOAT,
+                                      k_16_16_FLOAT,
+                                      k_16_16_16_16_FLOAT,
+                                      k_32_FLOAT,
+                                      k_32_32_FLOAT,
+                                      k_32_32_32_32_FLOAT,
+                                      k_DXN,
+                                      k_DXT3A,
+                                      k_DXT5A,
+                                      k_CTX1,
+                                      k_DXT3A_AS_1_1_1_1};
 
 constexpr GuestTexture kShapes[] = {
     {.dimension = k1D, .width = 301, .height = 1},
@@ -128,8 +154,9 @@ TEST(TextureLoader, KeepsBlocksOfOddSizesWhereTheDeviceCanAndLoadsWithoutBindles
 
 TEST(TextureLoader, LoadsFromScaledMemoryWithEveryScaledShader) {
   constexpr TextureFormat kScalable[] = {
-      k_8, k_8_8, k_8_8_8_8, k_16_16_16_16, k_32_32_32_32_FLOAT, k_1_5_5_5, k_5_6_5, k_6_5_5,
-      k_4_4_4_4, k_10_11_11, k_11_11_10, k_24_8, k_24_8_FLOAT, k_DXT1};
+      k_8,        k_8_8,   k_8_8_8_8,    k_16_16_16_16, k_32_32_32_32_FLOAT,
+      k_1_5_5_5,  k_5_6_5, k_6_5_5,      k_4_4_4_4,     k_10_11_11,
+      k_11_11_10, k_24_8,  k_24_8_FLOAT, k_DXT1};
   for (const auto& [x, y] : {std::pair(2u, 2u), {3, 2}, {1, 3}}) {
     SCOPED_TRACE(fmt::format("{}x{}", x, y));
     LoadChecker checker({.bindless = x != 3, .scale_x = x, .scale_y = y});
@@ -147,7 +174,8 @@ TEST(TextureLoader, RefusesACopyBufferOfMoreThan4GiB) {
   EXPECT_EQ(plan.buffer_size, uint64_t{16} << 30);
 
   TextureRig rig;
-  auto& texture = static_cast<TextureLoader::D3D12Texture&>(*rig.Bind(GuestTexture{}).unsigned_texture);
+  auto& texture =
+      static_cast<TextureLoader::D3D12Texture&>(*rig.Bind(GuestTexture{}).unsigned_texture);
   TextureLoader loader(rig.services, rig.shared_memory, nullptr, true);
   ASSERT_TRUE(loader.Initialize());
   plan.buffer_size += 512;  // Would be a size that can be had, if it were cut to 32 bits.

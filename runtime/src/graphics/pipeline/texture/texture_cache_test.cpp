@@ -113,8 +113,13 @@ class TextureCacheTest : public ::testing::Test {
 };
 
 TEST_F(TextureCacheTest, KeysHaveTheirFieldsInPlace) {
-  const GuestTexture texture{.format = k_DXT1_AS_16_16_16_16, .width = 0x124, .height = 0x57,
-                             .depth = 3, .packed = true, .endian = 2, .max_level = 5};
+  const GuestTexture texture{.format = k_DXT1_AS_16_16_16_16,
+                             .width = 0x124,
+                             .height = 0x57,
+                             .depth = 3,
+                             .packed = true,
+                             .endian = 2,
+                             .max_level = 5};
   EXPECT_THAT((std::bit_cast<std::array<uint32_t, 4>>(texture.key())),
               ElementsAre(0x1000 | 1 << 17 | 0x123 << 19, 0x56 | 3 << 13 | 0x2000 << 15,
                           2 | 10 << 10 | 5 << 19 | 18 << 23 | 2 << 29, 2));
@@ -130,16 +135,25 @@ TEST_F(TextureCacheTest, UnusableConstantsGiveNoKeyAndSayWhy) {
     FetchConstantType type;
     const char* message;
   } cases[] = {
-      {__LINE__, {}, FetchConstantType::kInvalidTexture,
+      {__LINE__,
+       {},
+       FetchConstantType::kInvalidTexture,
        "warning: Texture fetch constant (80400000 01000006 0003E01F 00000D10 00000000 00000200) "
        "has \"invalid\" type!"},
       {__LINE__, {}, FetchConstantType::kVertex, "is completely invalid!"},
       {__LINE__, {.base = 0}, FetchConstantType::kTexture, nullptr},
-      {__LINE__, {.dimension = k1D, .width = 8193, .height = 1, .tiled = false},
-       FetchConstantType::kTexture, "error: 1D texture is too wide (8193)"},
-      {__LINE__, {.dimension = k1D, .height = 1}, FetchConstantType::kTexture, "has tiling enabled"},
-      {__LINE__, {.dimension = k1D, .height = 1, .tiled = false, .packed = true},
-       FetchConstantType::kTexture, "has packed mips enabled"},
+      {__LINE__,
+       {.dimension = k1D, .width = 8193, .height = 1, .tiled = false},
+       FetchConstantType::kTexture,
+       "error: 1D texture is too wide (8193)"},
+      {__LINE__,
+       {.dimension = k1D, .height = 1},
+       FetchConstantType::kTexture,
+       "has tiling enabled"},
+      {__LINE__,
+       {.dimension = k1D, .height = 1, .tiled = false, .packed = true},
+       FetchConstantType::kTexture,
+       "has packed mips enabled"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.line);
@@ -260,8 +274,8 @@ TEST_F(TextureCacheTest, ATextureThatIsTooLargeLosesItsScaleAndThenItsBaseLevel)
   EXPECT_FALSE(Draw({.format = k_CTX1}).is_resolution_scaled());
 
   const GuestTexture large{.format = k_8, .width = 200, .tiled = false, .max_level = 3};
-  const GuestTexture level_1{.format = k_8, .width = 100, .height = 16, .pitch = 256,
-                             .tiled = false, .base = kMips};
+  const GuestTexture level_1{
+      .format = k_8, .width = 100, .height = 16, .pitch = 256, .tiled = false, .base = kMips};
   EXPECT_EQ(Draw(large).unsigned_texture->key(), level_1.key());
   EXPECT_EQ(cache_->binding(0).key, large.key());
   EXPECT_EQ(Draw({.width = 200}).unsigned_texture, nullptr);

@@ -120,8 +120,8 @@ size_t TextureModel::BlockAddress(uint32_t level, uint32_t layer, uint32_t x, ui
   const auto& stored = level ? layout_.mip_levels[stored_level] : layout_.base_level;
   const uint32_t pitch = stored.row_stride_bytes / block_bytes_;
   const uint32_t size_log2 = std::countr_zero(block_bytes_);
-  size_t guest = (level ? layout_.mip_level_offsets[stored_level] : 0) +
-                 layer * stored.layer_stride_bytes;
+  size_t guest =
+      (level ? layout_.mip_level_offsets[stored_level] : 0) + layer * stored.layer_stride_bytes;
   if (!key_.tiled) {
     guest += ((z * stored.slice_stride_rows + guest_y) * pitch + guest_x) * block_bytes_;
   } else if (key_.is_3d()) {
@@ -145,9 +145,9 @@ void TextureModel::AppendHostUnit(const uint8_t* b, uint32_t texel, Bytes& out) 
   };
   const auto expand = [&](uint32_t red, uint32_t green, uint32_t blue) {
     const bool is_signed = key_.signed_copy;
-    append(2, {To16Bits(field(0, red), red, is_signed),
-               To16Bits(field(red, green), green, is_signed),
-               To16Bits(field(red + green, blue), blue, is_signed), is_signed ? 0x7FFFu : 0xFFFFu});
+    append(2,
+           {To16Bits(field(0, red), red, is_signed), To16Bits(field(red, green), green, is_signed),
+            To16Bits(field(red + green, blue), blue, is_signed), is_signed ? 0x7FFFu : 0xFFFFu});
   };
 
   switch (key_.format) {
@@ -200,8 +200,8 @@ void TextureModel::AppendHostUnit(const uint8_t* b, uint32_t texel, Bytes& out) 
 
 LevelImage TextureModel::Level(uint32_t level, uint32_t layer) const {
   const auto units = [&](uint32_t size, uint32_t scale, uint32_t block) {
-    const uint32_t texels = std::min(std::max(size * scale >> level, 1u),
-                                     std::max(size >> level, 1u) * scale);
+    const uint32_t texels =
+        std::min(std::max(size * scale >> level, 1u), std::max(size >> level, 1u) * scale);
     return keeps_blocks_ ? (texels + block - 1) / block : texels;
   };
   LevelImage image{.width = units(key_.width(), options_.scale_x, format_.block_width),

@@ -1,5 +1,5 @@
-// For tests: what the host's copy of a guest texture must hold, worked out texel by texel. It shares
-// no code with the load shaders; for BC1 to BC5 it asks an outside decoder.
+// For tests: what the host's copy of a guest texture must hold, worked out texel by texel. It
+// shares no code with the load shaders; for BC1 to BC5 it asks an outside decoder.
 #pragma once
 
 #include <orvane/graphics/pipeline/texture/texture_key.h>

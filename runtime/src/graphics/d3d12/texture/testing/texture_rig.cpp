@@ -20,7 +20,9 @@ TextureRig::TextureRig(const TextureRigOptions& rig_options)
   }
   cache = D3D12TextureCache::Create(registers, shared_memory, options.scale_x, options.scale_y,
                                     services, options.bindless);
-  services.on_submission_opened = [this] { cache->BeginSubmission(services.GetCurrentSubmission()); };
+  services.on_submission_opened = [this] {
+    cache->BeginSubmission(services.GetCurrentSubmission());
+  };
   services.on_frame_opened = [this] { cache->BeginFrame(); };
   services.on_frame_closing = [this] { cache->EndFrame(); };
   services.on_clear_caches = [this] { cache->ClearCache(); };
@@ -46,12 +48,11 @@ const TextureCache::FetchBinding& TextureRig::Bind(const xenos::TextureFetchCons
 }
 
 TextureModel TextureRig::Store(TextureKey key) {
-  const TextureModel model(
-      key,
-      {.unaligned_block_textures = !options.faults.no_unaligned_block_textures,
-       .scale_x = key.scaled ? options.scale_x : 1,
-       .scale_y = key.scaled ? options.scale_y : 1},
-      random);
+  const TextureModel model(key,
+                           {.unaligned_block_textures = !options.faults.no_unaligned_block_textures,
+                            .scale_x = key.scaled ? options.scale_x : 1,
+                            .scale_y = key.scaled ? options.scale_y : 1},
+                           random);
   Store(key.base_address(), model.base(), key.scaled);
   Store(key.mip_address(), model.mips(), key.scaled);
   return model;

@@ -1,0 +1,57 @@
+#include <benchmark/benchmark.h>
+
+#include "graphics/d3d12/texture/testing/texture_rig.h"
+
+namespace orvane::graphics::d3d12 {
+namespace {
+
+void RequestEightTextures(benchmark::State& state) {
+  TextureRig rig;
+  for (uint32_t i = 0; i < 8; ++i) {
+    const GuestTexture texture{.base = GuestTexture::kBase + i * 4096};
+    SetTextureFetch(rig.registers, *rig.cache, i, texture.fetch());
+  }
+  rig.cache->RequestTextures(0xFF);
+  for (auto _ : state) {
+    if (state.range(0)) rig.cache->BeginFrame();
+    rig.cache->RequestTextures(0xFF);
+  }
+}
+BENCHMARK(RequestEightTextures)->ArgName("with_begin_frame")->Arg(0)->Arg(1);
+
+constexpr GuestTexture kLarge{.width = 2048, .height = 2048, .endian = 2};
+
+// From the shared memory into the resource, until the device is done.
+void LoadLargeTexture(benchmark::State& state) {
+  TextureRig rig;
+  const auto size = static_cast<uint32_t>(rig.Store(kLarge.key()).base().size());
+  rig.Bind(kLarge);
+  rig.services.AwaitAllQueueOperationsCompletion();
+  for (auto _ : state) {
+    rig.services.BeginSubmission(true);
+    rig.cache->MarkResolvedRange(kLarge.base, size);
+    rig.cache->RequestTextures(1);
+    rig.services.AwaitAllQueueOperationsCompletion();
+  }
+  state.SetBytesProcessed(state.iterations() * size);
+}
+BENCHMARK(LoadLargeTexture)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void ModelLargeTexture(benchmark::State& state) {
+  std::mt19937 random;
+  const TextureModel model(kLarge.key(), {}, random);
+  for (auto _ : state) benchmark::DoNotOptimize(model.Level(0, 0));
+}
+BENCHMARK(ModelLargeTexture)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void SetUp(benchmark::State& state) {
+  TextureRig rig;
+  const auto scale = static_cast<uint32_t>(state.range(0));
+  for (auto _ : state) {
+    D3D12TextureCache::Create(rig.registers, rig.shared_memory, scale, scale, rig.services, true);
+  }
+}
+BENCHMARK(SetUp)->ArgName("scale")->Arg(1)->Arg(2)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace orvane::graphics::d3d12
