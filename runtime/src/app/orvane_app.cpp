@@ -190,7 +190,10 @@ void OrvaneApp::OnDestroy() {
   for (const char* const bind : {"bind_debug_overlay", "bind_console", "bind_settings"}) {
     ui::UnregisterBind(bind);
   }
-  if (input::InputSystem* const input = input_system()) input->SetActiveCallback({});
+  if (input::InputSystem* const input = input_system()) {
+    input->SetActiveCallback({});
+    input->DetachWindow();
+  }
   settings_.reset();
   console_.reset();
   debug_overlay_.reset();

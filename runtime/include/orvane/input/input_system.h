@@ -1,29 +1,72 @@
-// The console's controllers. Until the real ones are there, none is connected.
+// The console's controllers: the drivers in their order, and the title's filters behind them. The
+// runtime owns it. The four queries come from the game's threads, several at once.
 #pragma once
 
+#include <orvane/input/input_driver.h>
 #include <orvane/system/interfaces.h>
 
 #include <functional>
 #include <memory>
-
-namespace orvane::ui {
-class Window;
-}
+#include <mutex>
+#include <vector>
 
 namespace orvane::input {
 
 class InputSystem final : public system::IInputSystem {
  public:
-  static std::unique_ptr<system::IInputSystem> Create(bool /*tool_mode*/) {
-    return std::make_unique<InputSystem>();
-  }
+  // Both get the user that was asked for. A call may still run after its callback was replaced.
+  using StateCallback = std::function<void(uint32_t user_index, X_INPUT_STATE&)>;
+  // True swallows the keystroke.
+  using KeystrokeCallback = std::function<bool(uint32_t user_index, X_INPUT_KEYSTROKE&)>;
+
+  // With the gamepad driver that `input_backend` names, keyboard and mouse, and the silent pad, by
+  // which user 0 is always connected. A tool gets the silent pad alone.
+  static std::unique_ptr<system::IInputSystem> Create(bool tool_mode);
+  explicit InputSystem(std::vector<std::unique_ptr<InputDriver>> drivers)
+      : drivers_(std::move(drivers)) {}
 
   X_STATUS Setup() override { return X_STATUS_SUCCESS; }
-  void Shutdown() override {}
+  void Shutdown() override;
 
-  void AttachWindow(ui::Window*) {}
+  // On the UI thread, before the game starts and after it has ended.
+  void AttachWindow(ui::Window* window);
+  void DetachWindow();
   // The game hears of the controllers only while it returns true. Called on the game's threads.
-  void SetActiveCallback(std::function<bool()>) {}
+  void SetActiveCallback(const std::function<bool()>& callback);
+
+  // From any thread, also from inside a callback. An empty function removes it.
+  void SetStateCallback(StateCallback callback) { state_callback_.Set(std::move(callback)); }
+  void SetKeystrokeCallback(KeystrokeCallback callback) {
+    keystroke_callback_.Set(std::move(callback));
+  }
+
+  // The first driver that serves the user answers; only their states are merged.
+  X_RESULT GetCapabilities(uint32_t user_index, uint32_t flags, X_INPUT_CAPABILITIES* out);
+  X_RESULT GetState(uint32_t user_index, X_INPUT_STATE* out);
+  X_RESULT SetState(uint32_t user_index, X_INPUT_VIBRATION* vibration);
+  X_RESULT GetKeystroke(uint32_t user_index, uint32_t flags, X_INPUT_KEYSTROKE* out);
+
+ private:
+  template <typename Callback>
+  class Replaceable {
+   public:
+    void Set(Callback callback) {
+      std::lock_guard lock(mutex_);
+      callback_.swap(callback);
+    }
+    Callback Get() {
+      std::lock_guard lock(mutex_);
+      return callback_;
+    }
+
+   private:
+    std::mutex mutex_;
+    Callback callback_;
+  };
+
+  std::vector<std::unique_ptr<InputDriver>> drivers_;
+  Replaceable<StateCallback> state_callback_;
+  Replaceable<KeystrokeCallback> keystroke_callback_;
 };
 
 }  // namespace orvane::input

@@ -38,10 +38,36 @@ inline constexpr X_STATUS X_STATUS_OBJECT_NAME_NOT_FOUND = 0xC0000034;
 inline constexpr X_STATUS X_STATUS_OBJECT_NAME_COLLISION = 0xC0000035;
 inline constexpr X_STATUS X_STATUS_OBJECT_PATH_NOT_FOUND = 0xC000003A;
 inline constexpr X_STATUS X_STATUS_MUTANT_NOT_OWNED = 0xC0000046;
+inline constexpr X_STATUS X_STATUS_PROCEDURE_NOT_FOUND = 0xC000007A;
 inline constexpr X_STATUS X_STATUS_FILE_IS_A_DIRECTORY = 0xC00000BA;
 inline constexpr X_STATUS X_STATUS_NOT_SAME_DEVICE = 0xC00000D4;
 inline constexpr X_STATUS X_STATUS_NOT_A_DIRECTORY = 0xC0000103;
+inline constexpr X_STATUS X_STATUS_DLL_NOT_FOUND = 0xC0000135;
 inline constexpr X_STATUS X_STATUS_NOT_FOUND = 0xC0000225;
 inline constexpr X_STATUS X_STATUS_DRIVER_ENTRYPOINT_NOT_FOUND = 0xC0000263;
+
+inline constexpr X_RESULT X_ERROR_SUCCESS = 0;
+inline constexpr X_RESULT X_ERROR_FILE_NOT_FOUND = 2;
+inline constexpr X_RESULT X_ERROR_PATH_NOT_FOUND = 3;
+inline constexpr X_RESULT X_ERROR_ACCESS_DENIED = 5;
+inline constexpr X_RESULT X_ERROR_INVALID_HANDLE = 6;
+inline constexpr X_RESULT X_ERROR_NO_MORE_FILES = 18;
+inline constexpr X_RESULT X_ERROR_INVALID_PARAMETER = 87;
+inline constexpr X_RESULT X_ERROR_INSUFFICIENT_BUFFER = 122;
+inline constexpr X_RESULT X_ERROR_BAD_ARGUMENTS = 160;
+inline constexpr X_RESULT X_ERROR_ALREADY_EXISTS = 183;
+inline constexpr X_RESULT X_ERROR_IO_INCOMPLETE = 996;
+inline constexpr X_RESULT X_ERROR_IO_PENDING = 997;
+inline constexpr X_RESULT X_ERROR_DEVICE_NOT_CONNECTED = 1167;
+inline constexpr X_RESULT X_ERROR_NOT_FOUND = 1168;
+inline constexpr X_RESULT X_ERROR_CANCELLED = 1223;
+inline constexpr X_RESULT X_ERROR_NO_SUCH_USER = 1317;
+inline constexpr X_RESULT X_ERROR_FUNCTION_FAILED = 1627;
+inline constexpr X_RESULT X_ERROR_EMPTY = 4306;
+
+// The same result as the calls give it whose results are HRESULTs.
+constexpr X_RESULT HResultOf(X_RESULT result) {
+  return result == X_ERROR_SUCCESS ? result : 0x80070000 | result;
+}
 
 }  // namespace orvane

@@ -16,7 +16,6 @@
 namespace orvane::system {
 namespace {
 
-constexpr X_RESULT X_ERROR_IO_PENDING = 997;
 constexpr uint32_t kNoLength = 0xFFFFFFFF;
 
 constexpr uint32_t kDispatchStackSize = 0x20000;

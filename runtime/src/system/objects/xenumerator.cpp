@@ -4,11 +4,6 @@
 #include <cstring>
 
 namespace orvane::system {
-namespace {
-
-constexpr X_RESULT X_ERROR_NO_MORE_FILES = 18;
-
-}  // namespace
 
 X_STATUS XEnumerator::Initialize(uint32_t user_index, uint32_t app_id, uint32_t open_message,
                                  uint32_t close_message, uint32_t flags, uint32_t extra_size,

@@ -1,0 +1,41 @@
+// SDL's gamepads as XInput's: which control is which, and how a pad's changes become keystrokes.
+// For XInput itself and for whoever reads SDL's events.
+#pragma once
+
+#include <xinput.h>
+
+#include <cstdint>
+#include <optional>
+
+struct SDL_Gamepad;
+
+namespace compat {
+
+// The XINPUT_GAMEPAD_ bit that an SDL_GamepadButton presses; 0 for a button that is not known.
+WORD BitOfSdlButton(int button);
+// An axis that is not known changes nothing.
+void ApplySdlAxis(XINPUT_GAMEPAD& pad, int axis, int16_t value);
+// Without the Guide button.
+XINPUT_CAPABILITIES CapabilitiesOf(SDL_Gamepad* gamepad);
+// SDL keeps its own copy of every event of the pads, which nobody here reads.
+void DropSdlGamepadEvents();
+
+// The keystrokes of one port. Buttons, triggers and eight directions of each stick are keys; the
+// one pressed last repeats until any is released.
+class KeystrokeSource {
+ public:
+  // One difference between the pad and what was reported so far: a repeat that is due, else a
+  // release, else a press.
+  std::optional<XINPUT_KEYSTROKE> Next(const XINPUT_GAMEPAD& pad, DWORD port,
+                                       uint32_t milliseconds);
+
+ private:
+  enum class Phase { kIdle, kHeld, kRepeating };
+
+  uint64_t reported_keys_ = 0;
+  Phase phase_ = Phase::kIdle;
+  int repeated_key_ = 0;
+  uint32_t stamp_ = 0;  // of the last press or repeat
+};
+
+}  // namespace compat

@@ -1,0 +1,83 @@
+// Gamepads on four ports. The same functions are those of the module "xinput1_4.dll", whose ordinal
+// 100 is a state call that also reports the Guide button. From any thread.
+#pragma once
+
+#include <minwindef.h>
+#include <winerror.h>
+
+inline constexpr DWORD XUSER_MAX_COUNT = 4;
+inline constexpr DWORD XUSER_INDEX_ANY = 255;
+
+inline constexpr WORD XINPUT_GAMEPAD_DPAD_UP = 0x0001;
+inline constexpr WORD XINPUT_GAMEPAD_DPAD_DOWN = 0x0002;
+inline constexpr WORD XINPUT_GAMEPAD_DPAD_LEFT = 0x0004;
+inline constexpr WORD XINPUT_GAMEPAD_DPAD_RIGHT = 0x0008;
+inline constexpr WORD XINPUT_GAMEPAD_START = 0x0010;
+inline constexpr WORD XINPUT_GAMEPAD_BACK = 0x0020;
+inline constexpr WORD XINPUT_GAMEPAD_LEFT_THUMB = 0x0040;
+inline constexpr WORD XINPUT_GAMEPAD_RIGHT_THUMB = 0x0080;
+inline constexpr WORD XINPUT_GAMEPAD_LEFT_SHOULDER = 0x0100;
+inline constexpr WORD XINPUT_GAMEPAD_RIGHT_SHOULDER = 0x0200;
+inline constexpr WORD XINPUT_GAMEPAD_GUIDE = 0x0400;
+inline constexpr WORD XINPUT_GAMEPAD_A = 0x1000;
+inline constexpr WORD XINPUT_GAMEPAD_B = 0x2000;
+inline constexpr WORD XINPUT_GAMEPAD_X = 0x4000;
+inline constexpr WORD XINPUT_GAMEPAD_Y = 0x8000;
+
+inline constexpr BYTE XINPUT_DEVTYPE_GAMEPAD = 1;
+inline constexpr BYTE XINPUT_DEVSUBTYPE_GAMEPAD = 1;
+inline constexpr WORD XINPUT_CAPS_WIRELESS = 0x0002;
+inline constexpr WORD XINPUT_CAPS_NO_NAVIGATION = 0x0010;
+
+inline constexpr WORD XINPUT_KEYSTROKE_KEYDOWN = 0x0001;
+inline constexpr WORD XINPUT_KEYSTROKE_KEYUP = 0x0002;
+inline constexpr WORD XINPUT_KEYSTROKE_REPEAT = 0x0004;
+
+inline constexpr WORD VK_PAD_A = 0x5800;
+inline constexpr WORD VK_PAD_START = 0x5814;
+
+struct XINPUT_GAMEPAD {
+  WORD wButtons;
+  BYTE bLeftTrigger;
+  BYTE bRightTrigger;
+  SHORT sThumbLX;
+  SHORT sThumbLY;
+  SHORT sThumbRX;
+  SHORT sThumbRY;
+
+  bool operator==(const XINPUT_GAMEPAD&) const = default;
+};
+
+struct XINPUT_STATE {
+  DWORD dwPacketNumber;  // rises when the pad changes
+  XINPUT_GAMEPAD Gamepad;
+};
+
+struct XINPUT_VIBRATION {
+  WORD wLeftMotorSpeed;
+  WORD wRightMotorSpeed;
+};
+
+struct XINPUT_CAPABILITIES {
+  BYTE Type;
+  BYTE SubType;
+  WORD Flags;
+  XINPUT_GAMEPAD Gamepad;
+  XINPUT_VIBRATION Vibration;
+};
+
+struct XINPUT_KEYSTROKE {
+  WORD VirtualKey;
+  WCHAR Unicode;
+  WORD Flags;
+  BYTE UserIndex;
+  BYTE HidCode;
+};
+
+// ERROR_DEVICE_NOT_CONNECTED for an empty port, ERROR_BAD_ARGUMENTS for none at all.
+DWORD XInputGetState(DWORD port, XINPUT_STATE* state);
+DWORD XInputGetCapabilities(DWORD port, DWORD flags, XINPUT_CAPABILITIES* capabilities);
+// The motors run until the next call.
+DWORD XInputSetState(DWORD port, XINPUT_VIBRATION* vibration);
+// Also for XUSER_INDEX_ANY. ERROR_EMPTY when there is no keystroke.
+DWORD XInputGetKeystroke(DWORD port, DWORD reserved, XINPUT_KEYSTROKE* keystroke);

@@ -1,0 +1,146 @@
+// XInput over SDL's gamepads. Every call looks at the pads anew; nothing runs in between.
+#include <SDL3/SDL_gamepad.h>
+#include <SDL3/SDL_init.h>
+#include <compat/gamepad.h>
+#include <compat/sdl.h>
+#include <sysinfoapi.h>
+#include <xinput.h>
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+#include <span>
+
+#include "kernel/process/modules.h"
+
+namespace compat {
+namespace {
+
+struct Port {
+  SDL_JoystickID id = 0;  // 0 while the port is empty
+  SDL_Gamepad* gamepad = nullptr;
+  XINPUT_STATE state = {};
+  KeystrokeSource keystrokes;
+};
+
+XINPUT_GAMEPAD Read(SDL_Gamepad* gamepad) {
+  XINPUT_GAMEPAD pad = {};
+  for (int button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
+    if (SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(button))) {
+      pad.wButtons |= BitOfSdlButton(button);
+    }
+  }
+  for (int axis = 0; axis < SDL_GAMEPAD_AXIS_COUNT; ++axis) {
+    ApplySdlAxis(pad, axis, SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis)));
+  }
+  return pad;
+}
+
+// The ports as they are now, for one call.
+class Ports {
+ public:
+  Ports() {
+    static const bool has_sdl = StartSdl(SDL_INIT_GAMEPAD);
+    if (!has_sdl) return;
+    FindPads();
+    SDL_UpdateGamepads();
+    DropSdlGamepadEvents();
+  }
+
+  // Null for an empty port.
+  Port* operator[](DWORD index) const {
+    Port& port = ports_[index];
+    if (!port.gamepad || !SDL_GamepadConnected(port.gamepad)) return nullptr;
+    const XINPUT_GAMEPAD pad = Read(port.gamepad);
+    if (pad != port.state.Gamepad) port.state = {port.state.dwPacketNumber + 1, pad};
+    return &port;
+  }
+
+ private:
+  static void FindPads() {
+    int count = 0;
+    SDL_JoystickID* const list = SDL_GetGamepads(&count);
+    const std::span present(list, static_cast<size_t>(count));
+    for (Port& port : ports_) {
+      if (!port.gamepad || std::ranges::count(present, port.id)) continue;
+      SDL_CloseGamepad(port.gamepad);
+      port = {};
+    }
+    for (const SDL_JoystickID id : present) {
+      const auto free = std::ranges::find(ports_, nullptr, &Port::gamepad);
+      if (free == ports_.end() || std::ranges::count(ports_, id, &Port::id)) continue;
+      if (SDL_Gamepad* const gamepad = SDL_OpenGamepad(id)) *free = {id, gamepad};
+    }
+    SDL_free(list);
+  }
+
+  static inline constinit std::mutex mutex_;
+  static inline constinit std::array<Port, XUSER_MAX_COUNT> ports_;
+  const std::lock_guard<std::mutex> lock_{mutex_};
+};
+
+template <typename Use>
+DWORD UsePort(DWORD index, const void* record, Use use) {
+  if (index >= XUSER_MAX_COUNT || !record) return ERROR_BAD_ARGUMENTS;
+  const Ports ports;
+  Port* const port = ports[index];
+  if (!port) return ERROR_DEVICE_NOT_CONNECTED;
+  use(*port);
+  return ERROR_SUCCESS;
+}
+
+DWORD GetStateWithGuide(DWORD index, XINPUT_STATE* state) {
+  return UsePort(index, state, [&](const Port& port) { *state = port.state; });
+}
+
+DWORD GetPadState(DWORD index, XINPUT_STATE* state) {
+  const DWORD result = GetStateWithGuide(index, state);
+  if (result == ERROR_SUCCESS) state->Gamepad.wButtons &= ~XINPUT_GAMEPAD_GUIDE;
+  return result;
+}
+
+const BuiltInModule xinput("xinput1_4.dll", {{"XInputGetState", &GetPadState},
+                                             {"XInputGetCapabilities", &XInputGetCapabilities},
+                                             {"XInputGetKeystroke", &XInputGetKeystroke},
+                                             {"XInputSetState", &XInputSetState},
+                                             {nullptr, &GetStateWithGuide, 100}});
+
+}  // namespace
+}  // namespace compat
+
+DWORD XInputGetState(DWORD index, XINPUT_STATE* state) {
+  return compat::GetPadState(index, state);
+}
+
+DWORD XInputGetCapabilities(DWORD index, DWORD, XINPUT_CAPABILITIES* capabilities) {
+  using namespace compat;
+  return UsePort(index, capabilities,
+                 [&](const Port& port) { *capabilities = CapabilitiesOf(port.gamepad); });
+}
+
+DWORD XInputSetState(DWORD index, XINPUT_VIBRATION* vibration) {
+  using namespace compat;
+  // A pad without motors takes the request all the same.
+  return UsePort(index, vibration, [&](const Port& port) {
+    SDL_RumbleGamepad(port.gamepad, vibration->wLeftMotorSpeed, vibration->wRightMotorSpeed, 0);
+  });
+}
+
+DWORD XInputGetKeystroke(DWORD wanted, DWORD, XINPUT_KEYSTROKE* keystroke) {
+  using namespace compat;
+  const bool is_any = wanted == XUSER_INDEX_ANY;
+  if ((wanted >= XUSER_MAX_COUNT && !is_any) || !keystroke) return ERROR_BAD_ARGUMENTS;
+  const Ports ports;
+  DWORD result = is_any ? ERROR_EMPTY : ERROR_DEVICE_NOT_CONNECTED;
+  for (DWORD index = 0; index < XUSER_MAX_COUNT; ++index) {
+    Port* const port = is_any || index == wanted ? ports[index] : nullptr;
+    if (!port) continue;
+    result = ERROR_EMPTY;
+    const auto now = static_cast<uint32_t>(GetTickCount64());
+    if (const auto next = port->keystrokes.Next(port->state.Gamepad, index, now)) {
+      *keystroke = *next;
+      return ERROR_SUCCESS;
+    }
+  }
+  return result;
+}

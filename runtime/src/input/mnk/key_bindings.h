@@ -1,0 +1,13 @@
+// Which keys press which controls of the pad. The variables are read anew each time.
+#pragma once
+
+#include <orvane/input/input_records.h>
+
+#include <bitset>
+
+namespace orvane::input::mnk {
+
+// For the keys that are held, by virtual-key code. The right stick has no keys.
+X_INPUT_GAMEPAD GamepadOfKeys(const std::bitset<256>& held_keys);
+
+}  // namespace orvane::input::mnk

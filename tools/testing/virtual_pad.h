@@ -1,0 +1,54 @@
+// A gamepad that SDL sees as long as this lives, and that a test plays.
+#pragma once
+
+#include <SDL3/SDL_gamepad.h>
+#include <SDL3/SDL_init.h>
+#include <compat/sdl.h>
+
+#include <atomic>
+#include <cstdint>
+
+namespace orvane::testing {
+
+class VirtualPad {
+ public:
+  VirtualPad() {
+    compat::StartSdl(SDL_INIT_GAMEPAD);
+    SDL_VirtualJoystickDesc description;
+    SDL_INIT_INTERFACE(&description);
+    description.type = SDL_JOYSTICK_TYPE_GAMEPAD;
+    description.naxes = SDL_GAMEPAD_AXIS_COUNT;
+    description.nbuttons = SDL_GAMEPAD_BUTTON_COUNT;
+    description.name = "Test pad";
+    description.userdata = this;
+    description.Rumble = [](void* self, Uint16 left, Uint16 right) {
+      static_cast<VirtualPad*>(self)->motors_ = uint32_t{left} << 16 | right;
+      return true;
+    };
+    id_ = SDL_AttachVirtualJoystick(&description);
+    joystick_ = SDL_OpenJoystick(id_);
+  }
+  ~VirtualPad() {
+    SDL_CloseJoystick(joystick_);
+    SDL_DetachVirtualJoystick(id_);
+    compat::QuitSdl(SDL_INIT_GAMEPAD);
+  }
+  VirtualPad(const VirtualPad&) = delete;
+
+  SDL_JoystickID id() const { return id_; }
+  void Press(int button, bool is_down = true) {
+    SDL_SetJoystickVirtualButton(joystick_, button, is_down);
+  }
+  void Release(int button) { Press(button, false); }
+  // A trigger is released at -32768.
+  void Move(int axis, int16_t value) { SDL_SetJoystickVirtualAxis(joystick_, axis, value); }
+  // The left one in the upper half.
+  uint32_t motors() const { return motors_; }
+
+ private:
+  SDL_JoystickID id_;
+  SDL_Joystick* joystick_;
+  std::atomic<uint32_t> motors_ = 0;
+};
+
+}  // namespace orvane::testing
