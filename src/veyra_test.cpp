@@ -7,6 +7,7 @@
 #include <functional>
 #include <string>
 
+#include "testing/program_copy.h"
 #include "testing/temp_folder.h"
 
 namespace veyra {
@@ -66,9 +67,7 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
   for (const auto& row : rows) {
     SCOPED_TRACE(row.line);
     const TempFolder folder;
-    std::filesystem::copy(VEYRA_PROGRAM, folder / "veyra");
-    std::filesystem::copy(std::filesystem::path(VEYRA_PROGRAM).parent_path() / "game",
-                          folder / "game");
+    orvane::testing::CopyProgram(VEYRA_PROGRAM, folder);
     row.prepare(folder);
     const std::string command = "cd '" + folder.path().string() + "' && " + row.environment +
                                 " ./veyra " + row.arguments + " 2>errors; echo $? >exit_code";

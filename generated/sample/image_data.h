@@ -16,26 +16,27 @@ inline constexpr uint32_t kData = 0x82010000;
 inline constexpr uint32_t kCode = 0x82180000;
 
 // Functions of the game, in the order of their addresses.
-#define SAMPLE_FUNCTIONS(FUNCTION)  \
-  FUNCTION(0x82180000, Start)       \
-  FUNCTION(0x82180100, ShowMemory)  \
-  FUNCTION(0x82180200, ShowThreads) \
-  FUNCTION(0x82180300, RunWorker)   \
-  FUNCTION(0x82180400, ShowFiles)   \
-  FUNCTION(0x82180500, ShowExports) \
-  FUNCTION(0x82180600, Add)         \
-  FUNCTION(0x82180700, ShowPicture) \
-  FUNCTION(0x82180800, DrawRows)    \
-  FUNCTION(0x82180A00, DrawPixel)   \
-  FUNCTION(0x82180C00, FollowRays)  \
-  FUNCTION(0x82181000, MeetSpheres) \
-  FUNCTION(0x82181200, LookAtFloor) \
-  FUNCTION(0x82181400, LookAtSky)   \
-  FUNCTION(0x82181600, ShowGpu)     \
-  FUNCTION(0x82181800, SetUpGpu)    \
-  FUNCTION(0x82181900, SubmitFrame) \
-  FUNCTION(0x82181A00, WaitForGpu)  \
-  FUNCTION(0x82181B00, OnGpuInterrupt)
+#define SAMPLE_FUNCTIONS(FUNCTION)     \
+  FUNCTION(0x82180000, Start)          \
+  FUNCTION(0x82180100, ShowMemory)     \
+  FUNCTION(0x82180200, ShowThreads)    \
+  FUNCTION(0x82180300, RunWorker)      \
+  FUNCTION(0x82180400, ShowFiles)      \
+  FUNCTION(0x82180500, ShowExports)    \
+  FUNCTION(0x82180600, Add)            \
+  FUNCTION(0x82180700, ShowPicture)    \
+  FUNCTION(0x82180800, DrawRows)       \
+  FUNCTION(0x82180A00, DrawPixel)      \
+  FUNCTION(0x82180C00, FollowRays)     \
+  FUNCTION(0x82181000, MeetSpheres)    \
+  FUNCTION(0x82181200, LookAtFloor)    \
+  FUNCTION(0x82181400, LookAtSky)      \
+  FUNCTION(0x82181600, ShowGpu)        \
+  FUNCTION(0x82181800, SetUpGpu)       \
+  FUNCTION(0x82181900, SubmitFrame)    \
+  FUNCTION(0x82181A00, WaitForGpu)     \
+  FUNCTION(0x82181B00, OnGpuInterrupt) \
+  FUNCTION(0x82181F00, Stay)
 
 // Functions of the console that the game calls through import thunks behind its own: library,
 // ordinal, address of the thunk, name.
@@ -58,8 +59,9 @@ SAMPLE_FUNCTIONS(SAMPLE_ADDRESS)
 
 struct alignas(16) ReadOnlyData {
   // What Start visits, one after the other, up to a 0.
-  be_u32 stops[8] = {kShowMemoryAddress,  kShowThreadsAddress, kShowFilesAddress,
-                     kShowExportsAddress, kShowPictureAddress, kShowGpuAddress};
+  be_u32 stops[16] = {kShowMemoryAddress,  kShowThreadsAddress, kShowFilesAddress,
+                      kShowExportsAddress, kShowPictureAddress, kShowGpuAddress,
+                      kStayAddress};
 
   // Set by the loader: where the console keeps the handle of the game's own module.
   be_u32 executable_module_handle;
@@ -77,6 +79,9 @@ struct alignas(16) ReadOnlyData {
 
   char stub[80] = "Exports: the system leaves the next one out and says so.";
   char lookup[80] = "Exports: found by its number and called, Add gives 40 + 2 = {}.";
+
+  char stay_path[32] = "game:\\stay";
+  char staying[80] = "Staying: the game goes on until its window is closed.";
 
   char drawing[80] = "Picture: {} threads have drawn {} x {} pixels.";
   alignas(16) be_f32 quarter_columns[4] = {0.25f, 0.75f, 0.25f, 0.75f};

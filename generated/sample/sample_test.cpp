@@ -7,6 +7,7 @@
 #include <string>
 
 #include "testing/long_tests.h"
+#include "testing/program_copy.h"
 #include "testing/temp_folder.h"
 
 namespace sample {
@@ -18,10 +19,8 @@ using ::testing::HasSubstr;
 using ::testing::Not;
 
 TEST(Sample, ShowsEverythingAndEnds) {
-  const std::filesystem::path program = VEYRA_PROGRAM;
   const TempFolder folder;
-  std::filesystem::copy(program, folder / "veyra");
-  std::filesystem::copy(program.parent_path() / "game", folder / "game");
+  orvane::testing::CopyProgram(VEYRA_PROGRAM, folder);
   const std::string place = folder.path().string();
   const std::string picture = ReadText(EXPECTED_PICTURE);
   for (int round = 0; round < orvane::testing::Rounds(2, 200); ++round) {

@@ -100,6 +100,10 @@ u32 SampleReadFile_entry(mapped_string path, mapped_void buffer, u32 size) {
   return static_cast<u32>(bytes_read);
 }
 
+u32 SampleHasFile_entry(mapped_string path) {
+  return kernel_state()->file_system()->ResolvePath(path.get()) != nullptr;
+}
+
 void SampleShowPicture_entry(mapped_u32 pixels, u32 width, u32 height) {
   const compat::Image picture{width, height, {pixels.get(), pixels.get() + size_t{width} * height}};
   const auto path = filesystem::GetExecutableFolder() / "sample.png";
@@ -125,4 +129,5 @@ ORVANE_EXPORT_TO_IMPORTERS(SampleCreateEvent);
 ORVANE_EXPORT_TO_IMPORTERS(SampleStartTimer);
 ORVANE_EXPORT_TO_IMPORTERS(SampleClose);
 ORVANE_EXPORT_TO_IMPORTERS(SampleReadFile);
+ORVANE_EXPORT_TO_IMPORTERS(SampleHasFile);
 ORVANE_EXPORT_TO_IMPORTERS(SampleShowPicture);

@@ -22,6 +22,7 @@ PPCFunc __imp__SampleClose;         // (handle)
 
 // (path, buffer, size), gives how much was read.
 PPCFunc __imp__SampleReadFile;
+PPCFunc __imp__SampleHasFile;  // (path), gives 1 or 0
 
 // (pixels, width, height). The pixels are words: 0xAARRGGBB.
 PPCFunc __imp__SampleShowPicture;

@@ -42,6 +42,19 @@ TEST(Icon, TakesTheImageOfTheRightSize) {
   EXPECT_FALSE(LoadIconW(nullptr, u"NOSUCHICON"));
 }
 
+TEST(Icon, DecodesBitmapsWithinTheirBytes) {
+  // 2 x 2 pixels of one bit, red and blue; the lower row first, and its first pixel masked out.
+  const uint32_t words[] = {40, 2, 4,        0x10001,  0,    0,    0,    0,
+                            0,  0, 0xFF0000, 0x0000FF, 0xC0, 0x40, 0x80, 0};
+  const std::span bytes(reinterpret_cast<const BYTE*>(words), sizeof words);
+  EXPECT_EQ(DecodeIconImage(bytes).pixels,
+            (std::vector<uint32_t>{0xFFFF0000, 0xFF0000FF, 0, 0xFF0000FF}));
+  for (size_t size = 0; size < bytes.size(); ++size) {
+    EXPECT_TRUE(DecodeIconImage(bytes.first(size)).pixels.empty()) << size;
+  }
+  EXPECT_TRUE(DecodeIconImage(std::span(file.bytes).last(50)).pixels.empty()) << "no real PNG";
+}
+
 TEST(Icon, RefusesWhatIsNoImage) {
   const BYTE text[64] = "not an image at all";
   EXPECT_FALSE(CreateIconFromResourceEx(text, sizeof text, TRUE, 0x30000, 0, 0, LR_DEFAULTSIZE));

@@ -186,6 +186,57 @@ TEST(Input, KeysGoToTheFocusAndKnowTheirModifiers) {
   ReportKey({.key = VK_MENU, .is_down = false, .characters = u""});
 }
 
+TEST(Input, HeldKeysAreReleasedWhenTheFocusGoes) {
+  Recorder window(WM_KEYFIRST, WM_KEYLAST);
+  ShowWindow(window.handle(), SW_SHOWNORMAL);
+  ReportKey({.key = 'W'});
+  ReportKey({.key = VK_MENU});
+  ReportFocus(nullptr);
+  ReportKey({.key = 'X'});  // to another program
+  ReportFocus(window.handle());
+  ReportKey({.key = VK_F4});
+  ReportKey({.key = VK_F10});
+  std::vector<std::pair<UINT, WPARAM>> seen;
+  for (const Seen& message : window.Take()) seen.emplace_back(message.message, message.wparam);
+  EXPECT_EQ(seen, (decltype(seen){{WM_KEYDOWN, 'W'},
+                                  {WM_SYSKEYDOWN, VK_MENU},
+                                  {WM_SYSKEYUP, VK_MENU},
+                                  {WM_KEYUP, 'W'},
+                                  {WM_KEYDOWN, VK_F4},
+                                  {WM_SYSKEYDOWN, VK_F10}}));
+  ReportKeysReleased();
+}
+
+TEST(Input, ReportsKeepTheirOrderAndWaitForNobody) {
+  Recorder window(WM_SIZE, WM_MOUSELAST);
+  ShowWindow(window.handle(), SW_SHOWNA);
+  window.Take();
+  std::thread([&] {
+    ReportFocus(window.handle());
+    for (LONG i = 0; i < 20'000; ++i) ReportPointer({100 + i % 500, 50});
+    for (LONG i = 0; i < 20'000; ++i) ReportBounds(window.handle(), {100, 50, 201 + i % 500, 150});
+    ReportKey({.key = 'K'});
+    ReportKeysReleased();
+  }).join();
+  std::vector<Seen> seen = window.Take();
+  std::erase_if(seen,
+                [](const Seen& s) { return s.message == WM_SETCURSOR || s.message == WM_PAINT; });
+  EXPECT_EQ(seen, (std::vector<Seen>{{WM_SETFOCUS, 0, 0},
+                                     {WM_MOUSEMOVE, 0, MAKELPARAM(499, 0)},
+                                     {WM_SIZE, SIZE_RESTORED, MAKELPARAM(600, 100)},
+                                     {WM_KEYDOWN, 'K', 1},
+                                     {WM_KEYUP, 'K', 0xC0000001}}));
+}
+
+TEST(Input, SizeThatTheProgramHasOvertakenIsDropped) {
+  Recorder window(WM_SIZE, WM_SIZE);
+  ShowWindow(window.handle(), SW_SHOWNORMAL);
+  window.Take();
+  ReportBounds(window.handle(), {0, 0, 10, 10});
+  SetWindowPos(window.handle(), HWND_TOP, 0, 0, 20, 20, 0);
+  EXPECT_EQ(window.Take(), (std::vector<Seen>{{WM_SIZE, SIZE_RESTORED, MAKELPARAM(20, 20)}}));
+}
+
 TEST(Input, PointerGoesToTheWindowBelowOrTheOneThatCaptures) {
   Recorder below(WM_MOUSEFIRST, WM_MOUSELAST), above(WM_MOUSEFIRST, WM_MOUSELAST);
   ShowWindow(below.handle(), SW_SHOWNORMAL);
@@ -245,6 +296,14 @@ TEST(Monitors, AreOneWithoutADisplay) {
   UINT x = 0, y = 0;
   EXPECT_EQ(get_dpi(monitors[0], MDT_EFFECTIVE_DPI, &x, &y), S_OK);
   EXPECT_EQ(x, GetDpiForSystem());
+}
+
+TEST(Monitors, NoneShowsAWindowOffTheScreen) {
+  Recorder window(WM_NULL, WM_NULL);
+  EXPECT_TRUE(MonitorFromWindow(window.handle(), MONITOR_DEFAULTTONULL));
+  SetWindowPos(window.handle(), HWND_TOP, 1920, 0, 0, 0, SWP_NOSIZE);
+  EXPECT_FALSE(MonitorFromWindow(window.handle(), MONITOR_DEFAULTTONULL));
+  EXPECT_TRUE(MonitorFromWindow(window.handle(), MONITOR_DEFAULTTONEAREST));
 }
 
 TEST(MessageBox, GoesToTheErrorStreamWithoutADisplay) {

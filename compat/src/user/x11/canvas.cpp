@@ -98,7 +98,7 @@ void Canvas::Show(std::span<const uint32_t> pixels, uint32_t width) {
 
   shares_memory_ = shares_memory_ && ShareMemory(pixels.size_bytes());
   if (shares_memory_) {
-    std::ranges::copy(std::as_bytes(pixels), memory_.data());
+    std::memcpy(memory_.data(), pixels.data(), pixels.size_bytes());
     xcb_shm_put_image(xcb, window_, context_, width_, height_, 0, 0, width_, height_, 0, 0,
                       Connection::kDepth, XCB_IMAGE_FORMAT_Z_PIXMAP, /*send_event=*/false, segment_,
                       /*offset=*/0);
