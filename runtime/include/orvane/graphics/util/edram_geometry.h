@@ -5,6 +5,7 @@
 #include <orvane/graphics/pipeline/shader/edram_layout.h>
 #include <orvane/graphics/xenos.h>
 
+#include <array>
 #include <cstdint>
 
 namespace orvane::graphics {
@@ -42,10 +43,36 @@ constexpr uint32_t GetPitchTiles(uint32_t pitch_pixels, xenos::MsaaSamples msaa)
 constexpr bool Is64bpp(ColorRenderTargetFormat format) {
   return GetEdramRTFormatFlags(format) & kEdramRTFormatFlag64bpp;
 }
+// In bits, from the lowest ones up; 0 for components that the format lacks.
+using ComponentWidths = std::array<uint32_t, 4>;
+constexpr ComponentWidths GetComponentWidths(ColorRenderTargetFormat format) {
+  using enum ColorRenderTargetFormat;
+  switch (format) {
+    case k_8_8_8_8:
+    case k_8_8_8_8_GAMMA:
+      return {8, 8, 8, 8};
+    case k_2_10_10_10:
+    case k_2_10_10_10_FLOAT:
+    case k_2_10_10_10_AS_10_10_10_10:
+    case k_2_10_10_10_FLOAT_AS_16_16_16_16:
+      return {10, 10, 10, 2};
+    case k_16_16:
+    case k_16_16_FLOAT:
+      return {16, 16};
+    case k_16_16_16_16:
+    case k_16_16_16_16_FLOAT:
+      return {16, 16, 16, 16};
+    case k_32_FLOAT:
+      return {32};
+    case k_32_32_FLOAT:
+      return {32, 32};
+  }
+  return {};
+}
 // 0 for numbers that name no format.
 constexpr uint32_t GetComponentCount(ColorRenderTargetFormat format) {
-  constexpr uint8_t kCounts[16] = {4, 4, 4, 4, 2, 4, 2, 4, 0, 0, 4, 0, 4, 0, 1, 2};
-  return kCounts[static_cast<uint32_t>(format) & 15];
+  const ComponentWidths widths = GetComponentWidths(format);
+  return widths[3] ? 4 : widths[1] ? 2 : widths[0] ? 1 : 0;
 }
 // Some formats differ from another only in how precisely they blend.
 constexpr ColorRenderTargetFormat GetStorageFormat(ColorRenderTargetFormat format) {

@@ -70,6 +70,12 @@ class RenderTargetCache {
   // A render target with what it must fetch before it is drawn to. Valid until the next call that
   // claims tiles.
   struct Claim {
+    // Keeps the list's memory.
+    void Reset() {
+      target = nullptr;
+      transfers.clear();
+    }
+
     RenderTarget* target = nullptr;
     std::vector<Transfer> transfers;
   };
@@ -159,7 +165,7 @@ class RenderTargetCache {
   RenderTarget* GetFullEdramSnapshotRenderTarget(ColorRenderTargetFormat format);
 
  private:
-  struct DrawTargets;
+  class DrawTargets;
 
   uint32_t GetColorResourceFormat(ColorRenderTargetFormat format) const;
   RenderTarget* FindRenderTarget(RenderTargetKey key) const;
@@ -172,10 +178,9 @@ class RenderTargetCache {
   bool ClaimHostRenderTargets(const DrawTargets& targets);
   void ClaimInterlockRanges(const DrawTargets& targets);
   void AccumulateRenderTargets(RenderTargetKey surface);
+  void ForgetLastUpdate();
 
-  std::optional<TransferRectangle> GetResolveClearRectangle(const draw_util::ResolveInfo& resolve,
-                                                            RenderTargetKey surface,
-                                                            uint32_t tile_offset) const;
+  std::optional<TransferRectangle> GetResolveClearRectangle(const draw_util::ResolveInfo& resolve) const;
 
   // Ranges count from the key's base.
   bool OwnershipChangeNeedsTransfers(RenderTargetKey key, TileRange range) const;
@@ -192,7 +197,6 @@ class RenderTargetCache {
 
   std::array<Claim, kSlotCount> last_update_claims_;
   Slots accumulated_{};
-  bool is_accumulated_valid_ = false;
 };
 
 }  // namespace orvane::graphics

@@ -15,6 +15,15 @@ struct RenderTargetKey {
   bool empty() const { return word() == 0; }
   bool operator==(const RenderTargetKey& other) const { return word() == other.word(); }
 
+  // Another target with the same pitch and samples.
+  RenderTargetKey At(uint32_t base, bool depth, uint32_t format) const {
+    RenderTargetKey key = *this;
+    key.base_tile = base;
+    key.is_depth = depth;
+    key.resource_format = format;
+    return key;
+  }
+
   ColorRenderTargetFormat color_format() const { return ColorRenderTargetFormat{resource_format}; }
   DepthRenderTargetFormat depth_format() const;
   const char* format_name() const;
@@ -32,8 +41,5 @@ struct RenderTargetKey {
   uint32_t resource_format : 4;
   uint32_t unused_26 : 6;
 };
-
-// Of color or of depth.
-const char* GetRenderTargetFormatName(uint32_t format, bool is_depth);
 
 }  // namespace orvane::graphics
