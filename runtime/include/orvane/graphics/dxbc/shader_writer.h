@@ -264,6 +264,13 @@ class Value : public Expression {
   }
   friend Int ToInt(const Value& a) requires kIsFloat { return Int(Emit(Opcode::kFToI, {&a})); }
   friend UInt ToUInt(const Value& a) requires kIsFloat { return UInt(Emit(Opcode::kFToU, {&a})); }
+  // Floats of 16 bits, in the low half of each word.
+  friend UInt ToHalf(const Value& a) requires kIsFloat {
+    return UInt(Emit(Opcode::kF32ToF16, {&a}));
+  }
+  friend Float FromHalf(const Value& a) requires std::is_same_v<T, uint32_t> {
+    return Float(Emit(Opcode::kF16ToF32, {&a}));
+  }
   // The same bits read as another type.
   friend Float AsFloat(const Value& a) { return Float(a.AsBits()); }
   friend Int AsInt(const Value& a) { return Int(a.AsBits()); }

@@ -67,11 +67,13 @@ RenderTargetSettings ChooseSettings(const D3D12Provider& provider, Path path,
   settings.gamma_render_target_as_unorm16 = cvars::gamma_render_target_as_unorm16();
   settings.depth_float24_round = cvars::depth_float24_round();
   settings.depth_float24_convert_in_pixel_shader = cvars::depth_float24_convert_in_pixel_shader();
-  settings.msaa_2x_supported = cvars::native_2x_msaa() &&
-                               SupportsTwoSamples(provider, settings.gamma_render_target_as_unorm16);
+  settings.msaa_2x_supported =
+      cvars::native_2x_msaa() &&
+      SupportsTwoSamples(provider, settings.gamma_render_target_as_unorm16);
   if (!settings.msaa_2x_supported) {
-    log::Warn(log::gpu_category(),
-              "2x MSAA is not supported, emulated via top-left and bottom-right samples of 4x MSAA");
+    log::Warn(
+        log::gpu_category(),
+        "2x MSAA is not supported, emulated via top-left and bottom-right samples of 4x MSAA");
   }
   return settings;
 }

@@ -24,9 +24,10 @@ ComPtr<ID3D12RootSignature> CreateRootSignature(const ui::d3d12::D3D12Provider& 
                                                                 : D3D12_DESCRIPTOR_RANGE_TYPE_UAV,
                  .NumDescriptors = 1,
                  .BaseShaderRegister = binding.register_index};
-    parameters[i] = binding.kind == RootBinding::kConstants
-                        ? util::RootConstants(binding.register_index, binding.word_count, visibility)
-                        : util::RootTable(&ranges[i], visibility);
+    parameters[i] =
+        binding.kind == RootBinding::kConstants
+            ? util::RootConstants(binding.register_index, binding.word_count, visibility)
+            : util::RootTable(&ranges[i], visibility);
   }
   return util::CreateRootSignature(provider, {.NumParameters = static_cast<UINT>(parameters.size()),
                                               .pParameters = parameters.data(),

@@ -16,10 +16,10 @@ uint32_t ResolveCopies::constant_count() const {
 }
 
 bool ResolveCopies::Initialize() {
-  root_signature_ = CreateRootSignature(context_.provider(),
-                                        {{RootBinding::kConstants, 0, constant_count()},
-                                         {RootBinding::kUav, 0},
-                                         {RootBinding::kSrv, 0}});
+  root_signature_ =
+      CreateRootSignature(context_.provider(), {{RootBinding::kConstants, 0, constant_count()},
+                                                {RootBinding::kUav, 0},
+                                                {RootBinding::kSrv, 0}});
   if (!root_signature_) return Fail("Failed to create the resolve copy root signature");
   for (uint32_t i = 0; i < pipelines_.size(); ++i) {
     const draw_util::CopyShaderIndex index{i};
@@ -65,9 +65,8 @@ bool ResolveCopies::Copy(const draw_util::ResolveInfo& resolve,
     return Fail("Failed to obtain the resolve destination memory region");
   }
   const draw_util::CopyShaderInfo& shader = draw_util::GetCopyShaderInfo(dispatch.shader);
-  const EdramView source = shader.is_source_raw
-                               ? EdramView::kRawSrv
-                               : GetTypedEdramSrv(shader.source_element_size_log2);
+  const EdramView source =
+      shader.is_source_raw ? EdramView::kRawSrv : GetTypedEdramSrv(shader.source_element_size_log2);
   context_.views.Clear();
   context_.views.Add(source);
   const std::optional<DescriptorHandles> dest =

@@ -1,6 +1,6 @@
 // The views that a run of draws or dispatches binds. Asking for descriptors may change the bound
-// heap, so all views are added first and made visible to shaders at once, each only once. The render
-// target cache owns one batch, whose lists keep their memory.
+// heap, so all views are added first and made visible to shaders at once, each only once. The
+// render target cache owns one batch, whose lists keep their memory.
 #pragma once
 
 #include <vector>

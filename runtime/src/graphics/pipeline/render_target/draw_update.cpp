@@ -78,8 +78,7 @@ bool RenderTargetCache::Update(bool is_rasterization_done, uint32_t normalized_d
 bool RenderTargetCache::CheckSurface(const reg::SurfaceInfo surface) const {
   const xenos::MsaaSamples msaa = surface.msaa_samples;
   if (msaa > xenos::MsaaSamples::k4X) {
-    log::Error(log::gpu_category(),
-               "{}x MSAA requested by the guest, Xenos only supports up to 4x",
+    log::Error(log::gpu_category(), "{}x MSAA requested by the guest, Xenos only supports up to 4x",
                GetSampleCount(msaa));
     return false;
   }

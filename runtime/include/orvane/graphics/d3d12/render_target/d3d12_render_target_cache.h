@@ -7,6 +7,7 @@
 #pragma once
 
 #include <d3d12.h>
+#include <orvane/graphics/d3d12/render_target/render_target_settings.h>
 #include <orvane/graphics/pipeline/render_target/render_target_cache.h>
 
 #include <cstdint>
@@ -20,25 +21,10 @@ namespace orvane::graphics::d3d12 {
 class D3D12CommandServices;
 class D3D12SharedMemory;
 class D3D12TextureCache;
-class EdramBuffer;
 class EdramClears;
 class EdramSnapshots;
 class ResolveCopies;
-
-// How render targets are kept, decided once from the variables and what the device can do.
-struct RenderTargetSettings {
-  EdramLayout edram;
-  bool use_stencil_reference_output = false;
-  bool gamma_render_target_as_unorm16 = false;
-  bool depth_float24_round = false;
-  bool depth_float24_convert_in_pixel_shader = false;
-  // Otherwise two samples are the first and the last of four.
-  bool msaa_2x_supported = false;
-};
-
-// Formats of the views that draws use; DXGI_FORMAT_UNKNOWN for numbers that name no format.
-DXGI_FORMAT GetColorDrawDXGIFormat(ColorRenderTargetFormat format, bool gamma_as_unorm16);
-DXGI_FORMAT GetDepthDSVDXGIFormat(DepthRenderTargetFormat format);
+struct RenderTargetContext;
 
 class D3D12RenderTargetCache final : public RenderTargetCache {
  public:
@@ -110,7 +96,7 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   Path path_ = Path::kHostRenderTargets;
   RenderTargetSettings settings_;
 
-  std::unique_ptr<EdramBuffer> edram_;
+  std::unique_ptr<RenderTargetContext> context_;
   std::unique_ptr<ResolveCopies> resolve_copies_;
   std::unique_ptr<EdramSnapshots> snapshots_;
   // One of the two, by the path.

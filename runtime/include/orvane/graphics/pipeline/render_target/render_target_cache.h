@@ -180,7 +180,8 @@ class RenderTargetCache {
   void AccumulateRenderTargets(RenderTargetKey surface);
   void ForgetLastUpdate();
 
-  std::optional<TransferRectangle> GetResolveClearRectangle(const draw_util::ResolveInfo& resolve) const;
+  std::optional<TransferRectangle> GetResolveClearRectangle(
+      const draw_util::ResolveInfo& resolve) const;
 
   // Ranges count from the key's base.
   bool OwnershipChangeNeedsTransfers(RenderTargetKey key, TileRange range) const;

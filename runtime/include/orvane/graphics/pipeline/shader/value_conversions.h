@@ -32,6 +32,9 @@ const char* GetDepthRenderTargetFormatName(uint32_t format);
 // Piecewise-linear gamma: 8 bits of gamma stand for 10 bits of light. Both are clamped to 0..1.
 float PWLGammaToLinear(float gamma);
 float LinearToPWLGamma(float linear);
+// The way back truncates, so light that has been stored or blended is raised by this first. It may
+// have been rounded down, and a byte that nothing changed would fall by one.
+inline constexpr float kLinearToGammaMargin = 0.5f / 65535;
 
 // 10 bits: three of exponent, seven of mantissa, no sign.
 float Float7e3To32(uint32_t value);

@@ -42,9 +42,10 @@ ID3D12PipelineState* Dumps::GetOrCreateDumpPipeline(RenderTargetKey source) {
   if (is_new) {
     const uint32_t samples = GetSampleCount(source.msaa);
     BuildDumpShader(source, context_.settings, context_.shader_words);
-    entry->second = CreateComputePipeline(
-        context_.provider(), AsBytes(context_.shader_words), root_signatures_[source.is_depth].Get(),
-        fmt::format("RT Dump {} {}xMSAA", source.format_name(), samples));
+    entry->second =
+        CreateComputePipeline(context_.provider(), AsBytes(context_.shader_words),
+                              root_signatures_[source.is_depth].Get(),
+                              fmt::format("RT Dump {} {}xMSAA", source.format_name(), samples));
     if (!entry->second) {
       Fail(
           "Failed to create a render target dumping pipeline for {}-sample render targets with "

@@ -24,10 +24,10 @@ draw_util::GroupCount ComputeHostDepthStoreDispatch(const TransferRectangle& rec
 }  // namespace
 
 bool HostDepthStore::Initialize() {
-  root_signature_ = CreateRootSignature(context_.provider(),
-                                        {{RootBinding::kConstants, 0, kConstantCount},
-                                         {RootBinding::kSrv, 0},
-                                         {RootBinding::kUav, 0}});
+  root_signature_ =
+      CreateRootSignature(context_.provider(), {{RootBinding::kConstants, 0, kConstantCount},
+                                                {RootBinding::kSrv, 0},
+                                                {RootBinding::kUav, 0}});
   if (!root_signature_) return Fail("Failed to create the host depth storing root signature");
   for (uint32_t i = 0; i < pipelines_.size(); ++i) {
     const xenos::MsaaSamples msaa{i};

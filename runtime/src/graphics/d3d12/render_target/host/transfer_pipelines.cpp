@@ -10,10 +10,10 @@ namespace orvane::graphics::d3d12 {
 namespace {
 
 // By the bit of TransferBinding.
-constexpr RootBinding kRootBindings[] = {
-    {RootBinding::kConstants, 0}, {RootBinding::kSrv, 0},       {RootBinding::kSrv, 1},
-    {RootBinding::kSrv, 2},       {RootBinding::kConstants, 1}, {RootBinding::kSrv, 3},
-    {RootBinding::kConstants, 2}};
+constexpr RootBinding kRootBindings[] = {{RootBinding::kConstants, 0}, {RootBinding::kSrv, 0},
+                                         {RootBinding::kSrv, 1},       {RootBinding::kSrv, 2},
+                                         {RootBinding::kConstants, 1}, {RootBinding::kSrv, 3},
+                                         {RootBinding::kConstants, 2}};
 
 constexpr D3D12_INPUT_ELEMENT_DESC kPosition = {.SemanticName = "POSITION",
                                                 .Format = DXGI_FORMAT_R32G32_FLOAT};
@@ -41,9 +41,9 @@ void ReportFailure(TransferShaderKey key) {
   const RenderTargetKey source = key.source(), dest = key.dest();
   std::string host_depth;
   if (key.bindings({}) & kTransferHostDepth) {
-    host_depth = fmt::format(" + {}-sample host depth{}",
-                             GetSampleCount(key.host_depth_source_msaa_samples),
-                             key.host_depth_source_is_copy ? " copy" : "");
+    host_depth =
+        fmt::format(" + {}-sample host depth{}", GetSampleCount(key.host_depth_source_msaa_samples),
+                    key.host_depth_source_is_copy ? " copy" : "");
   }
   Fail(
       "Failed to create a render target ownership transfer pipeline for {}-sample {}{} -> "

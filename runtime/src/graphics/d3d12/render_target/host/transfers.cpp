@@ -40,14 +40,17 @@ TransferShaderKey MakeKey(const Transfer& transfer, const RenderTarget& dest,
                           bool is_stencil_pass) {
   const RenderTargetKey source = transfer.source->key();
   const RenderTarget* const host_depth = transfer.host_depth_source;
-  return {.dest_msaa_samples = dest.key().msaa,
-          .dest_resource_format = dest.key().resource_format,
-          .source_msaa_samples = source.msaa,
-          .host_depth_source_msaa_samples =
-              host_depth && host_depth != &dest ? host_depth->key().msaa : xenos::MsaaSamples::k1X,
-          .source_resource_format = source.resource_format,
-          .host_depth_source_is_copy = host_depth == &dest,
-          .mode = GetMode(transfer, dest.key(), is_stencil_pass)};
+  TransferShaderKey key{};
+  key.dest_msaa_samples = dest.key().msaa;
+  key.dest_resource_format = dest.key().resource_format;
+  key.source_msaa_samples = source.msaa;
+  key.source_resource_format = source.resource_format;
+  key.host_depth_source_is_copy = host_depth == &dest;
+  if (host_depth && host_depth != &dest) {
+    key.host_depth_source_msaa_samples = host_depth->key().msaa;
+  }
+  key.mode = GetMode(transfer, dest.key(), is_stencil_pass);
+  return key;
 }
 
 TransferAddressConstant MakeAddress(RenderTargetKey dest, RenderTargetKey source) {

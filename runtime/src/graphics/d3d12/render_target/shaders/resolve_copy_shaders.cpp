@@ -184,11 +184,11 @@ class CopyShaderWriter {
     };
     std::array<Variable<uint32_t>, 2> pixels = {load_two(0), load_two(1)};
     FillUndrawnPixels({pixels[0]("xy"), pixels[0]("zw"), pixels[1]("xy"), pixels[1]("zw")});
-    shader_.If(swaps_red_and_blue() &
-                   IsAnyOf(surface_.format(), {k_16_16_16_16, k_16_16_16_16_FLOAT}),
-               [&] {
-                 for (Variable<uint32_t>& two : pixels) two = InsertBits(two, two("yxwz"), 0, 16);
-               });
+    shader_.If(
+        swaps_red_and_blue() & IsAnyOf(surface_.format(), {k_16_16_16_16, k_16_16_16_16_FLOAT}),
+        [&] {
+          for (Variable<uint32_t>& two : pixels) two = InsertBits(two, two("yxwz"), 0, 16);
+        });
     Store(3, {pixels[0], pixels[1]});
   }
 
@@ -198,8 +198,7 @@ class CopyShaderWriter {
   // in one aligned run of four pixels, which no tile's border cuts.
   UInt LocatePixels(const UInt& x, uint32_t count) {
     const UInt select = sample_select();
-    const UInt sample =
-        Select(IsAtLeast(select, CopySampleSelect::k01), (select & 1) << 1, select);
+    const UInt sample = Select(IsAtLeast(select, CopySampleSelect::k01), (select & 1) << 1, select);
     const UInt words_log2 = surface_.sample_words_log2();
     const UInt run = x & ~3u;
     const UInt columns = x + (count == 2 ? UInt(0, 1) : UInt(0, 1, 2, 3));

@@ -49,11 +49,11 @@ std::vector<uint8_t> BuildHostDepthStoreShader(MsaaSamples msaa) {
   dxbc::ConstantBuffer constants = shader.Constants("push_consts_br", 0);
   const UInt rectangle = constants.Add<uint32_t>("br_host_depth_store_rectangle");
   const UInt target = constants.Add<uint32_t>("br_host_depth_store_render_target");
-  const auto source = shader.Resource<float>("br_host_depth_store_source",
-                                             msaa == MsaaSamples::k1X
-                                                 ? dxbc::ResourceDimension::kTexture2D
-                                                 : dxbc::ResourceDimension::kTexture2DMs,
-                                             0);
+  const auto source =
+      shader.Resource<float>("br_host_depth_store_source",
+                             msaa == MsaaSamples::k1X ? dxbc::ResourceDimension::kTexture2D
+                                                      : dxbc::ResourceDimension::kTexture2DMs,
+                             0);
   const auto dest =
       shader.WritableBuffer<uint32_t>("br_host_depth_store_dest", 0, kWordsPerElement);
 

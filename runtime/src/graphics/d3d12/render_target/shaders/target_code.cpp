@@ -38,10 +38,9 @@ void TargetCode::SampleToTexel(MsaaSamples msaa, uint32_t position) const {
   const Scalar x(position, 0), y(position, 1), sample(position, 2);
   a_.OpMov(Dest::R(position, "zw"), Src::L(0u));
   if (msaa == MsaaSamples::k1X) return;
-  a_.OpAnd(sample, y, Src::L(1u));
+  a_.OpAnd(sample, msaa == MsaaSamples::k4X ? x : y, Src::L(1u));
   if (msaa == MsaaSamples::k4X) {
-    a_.OpBfi(sample, Src::L(1u), Src::L(0u), x, Src(sample));
-    a_.OpBfi(sample, Src::L(1u), Src::L(1u), y, Src(sample));
+    a_.OpBfi(sample, Src::L(1u), Src::L(1u), y, sample);
   } else {
     const bool is_native = settings_.msaa_2x_supported;
     a_.OpMovC(sample, sample, Src::L(is_native ? 0u : 3u), Src::L(is_native ? 1u : 0u));

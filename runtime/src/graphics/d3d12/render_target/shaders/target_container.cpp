@@ -15,9 +15,10 @@ dxbc::BindingDescription Describe(const TargetContainer::View& view, dxbc::Bindi
   return {.name = view.name,
           .type = type,
           .return_type = static_cast<uint32_t>(view.type),
-          .dimension = has_samples                                    ? BindingDimension::kTexture2DMs
-                       : view.dimension == ResourceDimension::kBuffer ? BindingDimension::kBuffer
-                                                                      : BindingDimension::kTexture2D,
+          .dimension = has_samples ? BindingDimension::kTexture2DMs
+                       : view.dimension == ResourceDimension::kBuffer
+                           ? BindingDimension::kBuffer
+                           : BindingDimension::kTexture2D,
           .sample_count = has_samples ? 0 : 0xFFFFFFFF,
           .bind_point = view.register_index,
           .flags = dxbc::BindingComponents(view.components),

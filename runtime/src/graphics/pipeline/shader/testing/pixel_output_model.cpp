@@ -99,7 +99,7 @@ uint32_t EncodeSmallFloat(float value) {
 uint32_t Encode(Encoding encoding, uint32_t width, float value) {
   switch (encoding) {
     case Encoding::kGamma:
-      value = xenos::LinearToPWLGamma(value);
+      value = xenos::LinearToPWLGamma(value + 0.5f / 65535);
       [[fallthrough]];
     case Encoding::kUnorm:
       return static_cast<uint32_t>(value * static_cast<float>((1u << width) - 1) + 0.5f);

@@ -244,12 +244,15 @@ void DxbcShaderTranslator::EmitPsiPackColor(uint32_t rt_index, uint32_t color_te
     Case(a, {format});
     for (uint32_t i = 0; i < 4; ++i) {
       if (format == k_8_8_8_8_GAMMA && i < 3) {
-        LinearToPWLGamma(a, temp1, color(i), temp1, temp2);
+        const Scalar raised = packed.Next();  // The format has no second word.
+        a.OpAdd(raised, color(i), Src::L(xenos::kLinearToGammaMargin), dxbc::Saturate::kYes);
+        LinearToPWLGamma(a, temp1, raised, temp1, temp2);
         pack_unorm(temp1, 8, 8 * i);
       } else {
         pack_unorm(color(i), 8, 8 * i);
       }
     }
+    if (format == k_8_8_8_8_GAMMA) a.OpMov(packed.Next(), Src::L(0));
     a.OpBreak();
   }
 
