@@ -10,3 +10,6 @@ struct IDxbcConverter : IUnknown {
                           UINT32* dxil_size, LPWSTR* diagnosis) = 0;
 };
 COMPAT_INTERFACE_ID(IDxbcConverter);
+
+inline constexpr GUID CLSID_DxbcConverter = {
+    0x4900391E, 0xB752, 0x4EDD, {0xA8, 0x85, 0x6F, 0xB7, 0x6E, 0x25, 0xAD, 0xDB}};

@@ -33,3 +33,8 @@ COMPAT_INTERFACE_ID(IDxcCompiler);
 
 // DxcCreateInstance, by which the library makes all its objects.
 using DxcCreateInstanceProc = HRESULT (*)(const GUID& class_id, REFIID id, void** object);
+
+inline constexpr GUID CLSID_DxcUtils = {
+    0x6245D6AF, 0x66E0, 0x48FD, {0x80, 0xB4, 0x4D, 0x27, 0x17, 0x96, 0x74, 0x8C}};
+inline constexpr GUID CLSID_DxcCompiler = {
+    0x73E22D93, 0xE6CE, 0x47F3, {0xB5, 0xBF, 0xF0, 0x66, 0x4F, 0x39, 0xC1, 0xB0}};

@@ -24,6 +24,7 @@
 #include <filesystem>
 #include <memory>
 #include <span>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -74,17 +75,19 @@ class PipelineCache {
   bool IsCreatingPipelines() const;
 
  private:
-  Pipeline* FindPipeline(const PipelineDescription& description, uint64_t hash) const;
+  Pipeline* FindPipeline(const PipelineDescription& description) const;
+  // `color_targets` has a bit for each that may be written.
   std::unique_ptr<Pipeline> MakePipeline(const PipelineDescription& description,
-                                         Shader::Translation& vertex, Shader::Translation* pixel);
+                                         Shader::Translation& vertex, Shader::Translation* pixel,
+                                         uint32_t color_targets);
+  Pipeline& Keep(std::unique_ptr<Pipeline> pipeline);
   Pipeline* AddPipeline(const PipelineRequest& request, const PipelineDescription& description,
                         bool is_asynchronous);
-  bool TranslateNow(Shader::Translation& translation, const char* stage);
   std::span<const uint32_t> GetOrGenerateGeometryShader(const PipelineDescription& description);
 
-  // These may run on a creation thread.
-  bool TranslateQueuedShader(Shader::Translation& translation, const char* stage);
-  bool FindRootSignature(Pipeline& pipeline) const;
+  // These may run on a creation thread. Preparing translates both shaders, has them stored and
+  // finds the root signature; the format takes the name of the stage that failed.
+  bool Prepare(Pipeline& pipeline, std::string_view failure_format);
   void CreateState(Pipeline& pipeline) const;
   void CreateQueuedPipeline(Pipeline& pipeline);
 
