@@ -11,15 +11,15 @@ namespace {
 
 enum RootParameter : UINT { kConstants, kViews, kSamplers };
 
-void Check(HRESULT result) {
-  if (FAILED(result)) throw std::runtime_error(compat::LastDeviceMessage());
-}
-
 D3D12_SHADER_BYTECODE Code(std::span<const uint8_t> shader) {
   return {shader.empty() ? nullptr : shader.data(), shader.size()};
 }
 
 }  // namespace
+
+void CheckResult(HRESULT result) {
+  if (FAILED(result)) throw std::runtime_error(compat::LastDeviceMessage());
+}
 
 D3D12_RESOURCE_DESC BufferDescription(uint64_t size, D3D12_RESOURCE_FLAGS flags) {
   return {.Dimension = D3D12_RESOURCE_DIMENSION_BUFFER,
@@ -56,14 +56,15 @@ D3D12_SAMPLER_DESC SamplerDescription(D3D12_FILTER filter, D3D12_TEXTURE_ADDRESS
 
 TestDevice::TestDevice(int workers) {
   compat::SetDeviceWorkerCount(workers);
-  Check(D3D12CreateDevice(nullptr, D3D_FEATURE_LEVEL_11_0, IID_PPV_ARGS(&device_)));
+  CheckResult(D3D12CreateDevice(nullptr, D3D_FEATURE_LEVEL_11_0, IID_PPV_ARGS(&device_)));
   compat::SetDeviceWorkerCount(0);
   const D3D12_COMMAND_QUEUE_DESC queue{};
-  Check(device_->CreateCommandQueue(&queue, IID_PPV_ARGS(&queue_)));
-  Check(device_->CreateCommandAllocator(D3D12_COMMAND_LIST_TYPE_DIRECT, IID_PPV_ARGS(&allocator_)));
-  Check(device_->CreateCommandList(0, D3D12_COMMAND_LIST_TYPE_DIRECT, allocator_.Get(), nullptr,
-                                   IID_PPV_ARGS(&list_)));
-  Check(list_->Close());
+  CheckResult(device_->CreateCommandQueue(&queue, IID_PPV_ARGS(&queue_)));
+  CheckResult(
+      device_->CreateCommandAllocator(D3D12_COMMAND_LIST_TYPE_DIRECT, IID_PPV_ARGS(&allocator_)));
+  CheckResult(device_->CreateCommandList(0, D3D12_COMMAND_LIST_TYPE_DIRECT, allocator_.Get(),
+                                         nullptr, IID_PPV_ARGS(&list_)));
+  CheckResult(list_->Close());
 
   const D3D12_DESCRIPTOR_RANGE views[] = {
       {D3D12_DESCRIPTOR_RANGE_TYPE_SRV, kViewCount, 0, 0, 0},
@@ -78,16 +79,17 @@ TestDevice::TestDevice(int workers) {
   const D3D12_ROOT_SIGNATURE_DESC signature = {
       3, parameters, 0, nullptr, D3D12_ROOT_SIGNATURE_FLAG_ALLOW_INPUT_ASSEMBLER_INPUT_LAYOUT};
   ComPtr<ID3DBlob> blob;
-  Check(D3D12SerializeRootSignature(&signature, D3D_ROOT_SIGNATURE_VERSION_1, &blob, nullptr));
-  Check(device_->CreateRootSignature(0, blob->GetBufferPointer(), blob->GetBufferSize(),
-                                     IID_PPV_ARGS(&signature_)));
+  CheckResult(
+      D3D12SerializeRootSignature(&signature, D3D_ROOT_SIGNATURE_VERSION_1, &blob, nullptr));
+  CheckResult(device_->CreateRootSignature(0, blob->GetBufferPointer(), blob->GetBufferSize(),
+                                           IID_PPV_ARGS(&signature_)));
 
   D3D12_DESCRIPTOR_HEAP_DESC heap = {D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 2 * kViewCount,
                                      D3D12_DESCRIPTOR_HEAP_FLAG_SHADER_VISIBLE, 0};
-  Check(device_->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&views_)));
+  CheckResult(device_->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&views_)));
   heap.Type = D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER;
   heap.NumDescriptors = kSamplerCount;
-  Check(device_->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&samplers_)));
+  CheckResult(device_->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&samplers_)));
 }
 
 Resource TestDevice::Create(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE type) {
@@ -96,8 +98,8 @@ Resource TestDevice::Create(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_T
                                           ? D3D12_RESOURCE_STATE_GENERIC_READ
                                           : D3D12_RESOURCE_STATE_COPY_DEST;
   Resource resource;
-  Check(device_->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &description, state, nullptr,
-                                         IID_PPV_ARGS(&resource)));
+  CheckResult(device_->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_NONE, &description, state,
+                                               nullptr, IID_PPV_ARGS(&resource)));
   return resource;
 }
 
@@ -106,7 +108,7 @@ Resource TestDevice::CreateBuffer(std::span<const uint8_t> bytes) {
   const Resource buffer =
       Create(BufferDescription(bytes.size(), D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS));
   void* memory = nullptr;
-  Check(upload->Map(0, nullptr, &memory));
+  CheckResult(upload->Map(0, nullptr, &memory));
   std::memcpy(memory, bytes.data(), bytes.size());
   Run([&](ID3D12GraphicsCommandList& list) { list.CopyResource(buffer.Get(), upload.Get()); });
   return buffer;
@@ -122,7 +124,7 @@ void TestDevice::Upload(ID3D12Resource* texture, uint32_t subresource,
                                  &size);
   const Resource upload = Create(BufferDescription(size), D3D12_HEAP_TYPE_UPLOAD);
   void* memory = nullptr;
-  Check(upload->Map(0, nullptr, &memory));
+  CheckResult(upload->Map(0, nullptr, &memory));
   const size_t rows = size_t{row_count} * layout.Footprint.Depth;
   ASSERT_EQ(bytes.size(), rows * row_size);
   for (size_t i = 0; i < rows; ++i) {
@@ -160,7 +162,7 @@ std::vector<uint8_t> TestDevice::Download(ID3D12Resource* resource, uint32_t sub
     list.CopyTextureRegion(&destination, 0, 0, 0, &source, nullptr);
   });
   void* memory = nullptr;
-  Check(readback->Map(0, nullptr, &memory));
+  CheckResult(readback->Map(0, nullptr, &memory));
   std::vector<uint8_t> bytes;
   for (size_t i = 0; i < size_t{row_count} * layout.Footprint.Depth; ++i) {
     const auto* row = static_cast<const uint8_t*>(memory) + i * layout.Footprint.RowPitch;
@@ -231,8 +233,8 @@ void TestDevice::SetSampler(uint32_t register_index, const D3D12_SAMPLER_DESC& d
 }
 
 void TestDevice::Run(const std::function<void(ID3D12GraphicsCommandList& list)>& record) {
-  Check(allocator_->Reset());
-  Check(list_->Reset(allocator_.Get(), nullptr));
+  CheckResult(allocator_->Reset());
+  CheckResult(list_->Reset(allocator_.Get(), nullptr));
   ID3D12DescriptorHeap* const heaps[] = {views_.Get(), samplers_.Get()};
   list_->SetDescriptorHeaps(2, heaps);
   const D3D12_GPU_DESCRIPTOR_HANDLE views = views_->GetGPUDescriptorHandleForHeapStart();
@@ -247,7 +249,7 @@ void TestDevice::Run(const std::function<void(ID3D12GraphicsCommandList& list)>&
   list_->SetComputeRootDescriptorTable(kViews, views);
   list_->SetComputeRootDescriptorTable(kSamplers, samplers);
   record(*list_.Get());
-  Check(list_->Close());
+  CheckResult(list_->Close());
   ID3D12CommandList* const lists[] = {list_.Get()};
   queue_->ExecuteCommandLists(1, lists);
 }
@@ -256,7 +258,7 @@ void TestDevice::Dispatch(const Shader& shader, uint32_t x, uint32_t y, uint32_t
   const D3D12_COMPUTE_PIPELINE_STATE_DESC description = {.pRootSignature = signature_.Get(),
                                                          .CS = Code(shader)};
   ComPtr<ID3D12PipelineState> pipeline;
-  Check(device_->CreateComputePipelineState(&description, IID_PPV_ARGS(&pipeline)));
+  CheckResult(device_->CreateComputePipelineState(&description, IID_PPV_ARGS(&pipeline)));
   Run([&](ID3D12GraphicsCommandList& list) {
     list.SetPipelineState(pipeline.Get());
     list.Dispatch(x, y, z);
@@ -272,7 +274,7 @@ Canvas::Canvas(TestDevice& device, uint32_t width, uint32_t height, DXGI_FORMAT 
   texture_ = device.Create(description);
   const D3D12_DESCRIPTOR_HEAP_DESC heap = {.Type = D3D12_DESCRIPTOR_HEAP_TYPE_RTV,
                                            .NumDescriptors = 1};
-  Check(device->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&targets_)));
+  CheckResult(device->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&targets_)));
   device->CreateRenderTargetView(texture_.Get(), nullptr, view());
 }
 
@@ -291,7 +293,7 @@ void Canvas::AddDepthBuffer(DXGI_FORMAT format) {
   depth_format_ = format;
   const D3D12_DESCRIPTOR_HEAP_DESC heap = {.Type = D3D12_DESCRIPTOR_HEAP_TYPE_DSV,
                                            .NumDescriptors = 1};
-  Check(device_->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&depth_targets_)));
+  CheckResult(device_->CreateDescriptorHeap(&heap, IID_PPV_ARGS(&depth_targets_)));
   device_->CreateDepthStencilView(depth_buffer_.Get(), nullptr, depth_view());
 }
 
@@ -313,7 +315,7 @@ ComPtr<ID3D12PipelineState> Canvas::CreatePipeline(const DrawDescription& draw) 
   description.SampleDesc.Count = samples_;
   if (draw.change) draw.change(description);
   ComPtr<ID3D12PipelineState> pipeline;
-  Check(device_->CreateGraphicsPipelineState(&description, IID_PPV_ARGS(&pipeline)));
+  CheckResult(device_->CreateGraphicsPipelineState(&description, IID_PPV_ARGS(&pipeline)));
   return pipeline;
 }
 

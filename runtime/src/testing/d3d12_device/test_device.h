@@ -21,6 +21,9 @@ using Microsoft::WRL::ComPtr;
 using Resource = ComPtr<ID3D12Resource>;
 using Shader = std::vector<uint8_t>;
 
+// Throws the reason of a failure.
+void CheckResult(HRESULT result);
+
 D3D12_RESOURCE_DESC BufferDescription(uint64_t size,
                                       D3D12_RESOURCE_FLAGS flags = D3D12_RESOURCE_FLAG_NONE);
 D3D12_RESOURCE_DESC TextureDescription(uint32_t width, uint32_t height, DXGI_FORMAT format,

@@ -17,6 +17,17 @@ class Shader;
 
 namespace orvane::graphics::draw_util {
 
+// Whether the primitives have a front and a back. Rectangles have not.
+inline bool IsPrimitivePolygonal(const RegisterFile& registers) {
+  using enum xenos::PrimitiveType;
+  const xenos::PrimitiveType type = registers.Get<reg::DrawInitiator>().primitive_type;
+  if (type == kTrianglePatch || type == kQuadPatch) {
+    return registers.Get<reg::OutputPathControl>().path == xenos::OutputPath::kTessellation;
+  }
+  return (type >= kTriangleList && type <= kTriangleWithFlags) ||
+         (type >= kQuadList && type <= kPolygon);
+}
+
 // Whether the draw can produce pixels at all.
 bool IsRasterizationPotentiallyDone(const RegisterFile& registers, bool is_polygonal);
 
