@@ -53,7 +53,7 @@ TEST_F(StrictTest, AWaitRunsTheQueueUpToItsSignalAndNoFurther) {
 }
 
 TEST_F(StrictTest, AWaitMayComeBeforeItsSignal) {
-  const HANDLE event = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+  const HANDLE event = CreateEventA(nullptr, TRUE, FALSE, nullptr);
   queue_.fence()->SetEventOnCompletion(2, event);
   SubmitCopy(first_, upload_);
   EXPECT_EQ(queue_.fence()->GetCompletedValue(), 0u);

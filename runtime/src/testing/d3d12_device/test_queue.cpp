@@ -63,7 +63,8 @@ ComPtr<ID3D12RootSignature> TestQueue::CreateSignature(
 uint64_t TestQueue::Submit(const Record& record) {
   constexpr auto kType = D3D12_COMMAND_LIST_TYPE_DIRECT;
   if (fence_->GetCompletedValue() == submitted_) allocators_.clear();
-  CheckResult(device_->CreateCommandAllocator(kType, IID_PPV_ARGS(&allocators_.emplace_back())));
+  allocators_.emplace_back();
+  CheckResult(device_->CreateCommandAllocator(kType, IID_PPV_ARGS(&allocator())));
   // One list serves all, and is reset while what it recorded is still queued.
   CheckResult(list_ ? list_->Reset(allocator().Get(), nullptr)
                     : device_->CreateCommandList(0, kType, allocator().Get(), nullptr,

@@ -4,8 +4,11 @@
 #pragma once
 
 #include <deque>
+#include <functional>
+#include <span>
+#include <vector>
 
-#include "test_device.h"
+#include "test_resources.h"
 
 namespace orvane::graphics::d3d12 {
 

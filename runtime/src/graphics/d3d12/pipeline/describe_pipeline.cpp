@@ -225,8 +225,8 @@ std::optional<PipelineDescription> DescribePipeline(const RegisterFile& register
 bool CouldComeFromDraw(const PipelineDescription& description) {
   const auto vertex = VertexShaderModification::FromBits(description.vertex_modification);
   const auto has_known_factors = [](const PipelineRenderTarget& target) {
-    return std::max({target.color_source, target.color_dest, target.alpha_source,
-                     target.alpha_dest}) <= HostBlendFactor::kSrcAlphaSat;
+    return std::max<HostBlendFactor>({target.color_source, target.color_dest, target.alpha_source,
+                                      target.alpha_dest}) <= HostBlendFactor::kSrcAlphaSat;
   };
   return vertex.user_clip_plane_count <= xenos::kUserClipPlaneCount &&
          vertex.host_type() <= HostVertexShaderType::kQuadDomainPatchIndexed &&
