@@ -29,6 +29,9 @@ struct Range {
   bool operator==(const Range&) const = default;
 };
 
+// Masks by operand type and number.
+using Registers = std::map<std::pair<OperandType, uint32_t>, uint32_t>;
+
 bool IsDeclaration(const ReadInstruction& instruction) {
   const InstructionClass instruction_class = instruction.info().instruction_class;
   return instruction_class == InstructionClass::kDeclaration ||
@@ -183,7 +186,10 @@ class Checker {
 
   void Declare() {
     bool has_code = false;
+    bool is_forked = false;
     for (const ReadInstruction& instruction : instructions_) {
+      is_forked |= instruction.opcode == Opcode::kHsForkPhase;
+      has_control_point_phase_ |= instruction.opcode == Opcode::kHsControlPointPhase;
       if (!IsDeclaration(instruction)) {
         has_code = true;
         continue;
@@ -232,6 +238,8 @@ class Checker {
               FaultAt(instruction, "components are declared twice");
             }
             registers[Key(dest)] |= mask;
+            if (IsOutput(dest.type))
+              (is_forked ? patch_outputs_ : vertex_outputs_)[Key(dest)] |= mask;
             if (dest.type == OperandType::kInput && dest.indices.size() == 2) {
               vertex_count_ = dest.indices[0].immediate;
             }
@@ -614,46 +622,63 @@ class Checker {
     return elements;
   }
 
-  void CheckSignatures() {
-    const std::vector<Element> inputs = ReadSignature(kChunkInputSignature);
-    const std::vector<Element> outputs = ReadSignature(
-        type_ == ProgramType::kGeometry ? kChunkOutputSignatureWithStreams : kChunkOutputSignature);
-    const auto mask_of = [](const std::vector<Element>& elements, uint32_t register_index) {
-      uint32_t mask = 0;
-      for (const Element& element : elements) {
-        if (element.register_index == register_index) mask |= element.mask;
-      }
-      return mask;
-    };
+  static uint32_t MaskOf(const std::vector<Element>& elements, uint32_t register_index) {
+    uint32_t mask = 0;
+    for (const Element& element : elements) {
+      if (element.register_index == register_index) mask |= element.mask;
+    }
+    return mask;
+  }
+
+  void CheckInputSignature(const std::vector<Element>& inputs) {
+    std::map<uint32_t, uint32_t> declared;
     for (const auto& [key, mask] : inputs_) {
-      const bool is_signed =
-          key.first == OperandType::kInput || key.first == OperandType::kInputControlPoint;
-      if (is_signed && mask & ~mask_of(inputs, key.second)) {
+      if (key.first != OperandType::kInput && key.first != OperandType::kInputControlPoint)
+        continue;
+      declared[key.second] |= mask;
+      if (mask & ~MaskOf(inputs, key.second)) {
         Fault("v{} is declared, but not in the signature", key.second);
       }
     }
     for (const Element& element : inputs) {
-      const OperandType type =
-          type_ == ProgramType::kDomain ? OperandType::kInputControlPoint : OperandType::kInput;
-      const auto declared = inputs_.find({type, element.register_index});
-      const uint32_t mask = declared == inputs_.end() ? 0 : declared->second;
-      if (element.second_mask & ~mask) {
+      if (!passes_points_on() && element.second_mask & ~declared[element.register_index]) {
         Fault("{}{} is said to be read, but not declared", element.name, element.semantic_index);
       }
     }
-    for (const auto& [key, mask] : outputs_) {
+  }
+
+  void CheckOutputSignature(const std::vector<Element>& outputs, const Registers& registers) {
+    for (const auto& [key, mask] : registers) {
       const uint32_t register_index = key.first == OperandType::kOutput ? key.second : kNoRegister;
-      if (mask & ~mask_of(outputs, register_index)) {
+      if (mask & ~MaskOf(outputs, register_index)) {
         Fault("an output (type {}, register {}) is not in the signature",
               static_cast<uint32_t>(key.first), key.second);
       }
     }
     for (const Element& element : outputs) {
       if (element.register_index == kNoRegister) continue;
-      const auto declared = outputs_.find({OperandType::kOutput, element.register_index});
-      if (declared == outputs_.end() || element.mask & ~declared->second) {
+      const auto declared = registers.find({OperandType::kOutput, element.register_index});
+      if (declared == registers.end() || element.mask & ~declared->second) {
         Fault("{}{} is not declared", element.name, element.semantic_index);
       }
+    }
+  }
+
+  bool passes_points_on() const { return type_ == ProgramType::kHull && !has_control_point_phase_; }
+
+  void CheckSignatures() {
+    const std::vector<Element> inputs = ReadSignature(kChunkInputSignature);
+    const std::vector<Element> outputs = ReadSignature(
+        type_ == ProgramType::kGeometry ? kChunkOutputSignatureWithStreams : kChunkOutputSignature);
+    CheckInputSignature(inputs);
+    const auto place = [](const Element& e) { return std::pair(e.register_index, e.mask); };
+    if (!passes_points_on()) {
+      CheckOutputSignature(outputs, vertex_outputs_);
+    } else if (!std::ranges::equal(inputs, outputs, {}, place, place)) {
+      Fault("control points are passed on, but their signatures differ");
+    }
+    if (type_ == ProgramType::kHull) {
+      CheckOutputSignature(ReadSignature(kChunkPatchConstantSignature), patch_outputs_);
     }
   }
 
@@ -732,7 +757,10 @@ class Checker {
   bool has_ordered_view_ = false;
   std::map<uint32_t, uint32_t> arrays_;
   std::map<uint32_t, Range> constant_buffers_, samplers_, resources_, uavs_;
-  std::map<std::pair<OperandType, uint32_t>, uint32_t> inputs_, outputs_;
+  Registers inputs_, outputs_;
+  // The outputs again: those of a hull shader's fork phases, and all others.
+  Registers patch_outputs_, vertex_outputs_;
+  bool has_control_point_phase_ = false;
   std::map<uint32_t, uint32_t> read_temps_, written_temps_;
 };
 
