@@ -36,7 +36,7 @@ class Engine::Turn {
 
  private:
   Engine& engine_;
-  std::unique_lock<std::mutex> guard_;
+  std::unique_lock<FairLock> guard_;
 };
 
 Engine::Engine(const Settings& settings)
@@ -66,6 +66,8 @@ uint64_t Engine::Submit(Work work, std::function<void()> afterwards) {
 }
 
 void Engine::Signal(Fence& fence, uint64_t value) {
+  // What was handed in before is done already, so there is no need to queue behind other threads.
+  if (!is_strict()) return fence.Signal(value);
   const Turn turn(*this);
   const Microsoft::WRL::ComPtr<Fence> kept(&fence);
   Add({[kept, value](Processor&) { kept->Signal(value); }, &fence, value});

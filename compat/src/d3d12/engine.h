@@ -10,6 +10,7 @@
 #include <mutex>
 #include <vector>
 
+#include "fair_lock.h"
 #include "processor.h"
 #include "settings.h"
 
@@ -60,7 +61,7 @@ class Engine {
   DeviceRemoval removal_;
   std::atomic<bool> is_removed_ = false;
 
-  std::mutex lock_;
+  FairLock lock_;  // the game and the overlays both submit without a pause
   Processor processor_;
   std::deque<Step> queued_;
   std::vector<std::function<void()>> afterwards_;

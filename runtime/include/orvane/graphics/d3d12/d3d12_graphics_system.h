@@ -7,8 +7,6 @@ namespace orvane::graphics::d3d12 {
 
 class D3D12GraphicsSystem final : public GraphicsSystem {
  public:
-  // Until the provider can make a presenter.
-  X_STATUS SetupPresentation(ui::WindowedAppContext*) override { return X_STATUS_SUCCESS; }
   std::string GetBackendDescription() const override;
 
  private:
