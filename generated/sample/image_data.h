@@ -36,7 +36,8 @@ inline constexpr uint32_t kCode = 0x82180000;
   FUNCTION(0x82181900, SubmitFrame)    \
   FUNCTION(0x82181A00, WaitForGpu)     \
   FUNCTION(0x82181B00, OnGpuInterrupt) \
-  FUNCTION(0x82181F00, Stay)
+  FUNCTION(0x82181F00, Stay)           \
+  FUNCTION(0x82183000, ShowInput)
 
 // Functions of the console that the game calls through import thunks behind its own: library,
 // ordinal, address of the thunk, name.
@@ -49,7 +50,10 @@ inline constexpr uint32_t kCode = 0x82180000;
   IMPORT(xboxkrnl.exe, 0x1C3, 0x82182110, VdInitializeRingBuffer)          \
   IMPORT(xboxkrnl.exe, 0x1CA, 0x82182120, VdQueryVideoMode)                \
   IMPORT(xboxkrnl.exe, 0x1D5, 0x82182130, VdSetGraphicsInterruptCallback)  \
-  IMPORT(xboxkrnl.exe, 0x25B, 0x82182140, VdSwap)
+  IMPORT(xboxkrnl.exe, 0x25B, 0x82182140, VdSwap)                          \
+  IMPORT(xam.xex, 0x191, 0x82182200, XamInputGetState)                     \
+  IMPORT(xam.xex, 0x192, 0x82182210, XamInputSetState)                     \
+  IMPORT(xam.xex, 0x198, 0x82182220, XamInputGetKeystrokeEx)
 
 inline constexpr uint16_t kAddOrdinal = 1;  // under which the game itself exports Add
 
@@ -61,7 +65,7 @@ struct alignas(16) ReadOnlyData {
   // What Start visits, one after the other, up to a 0.
   be_u32 stops[16] = {kShowMemoryAddress,  kShowThreadsAddress, kShowFilesAddress,
                       kShowExportsAddress, kShowPictureAddress, kShowGpuAddress,
-                      kStayAddress};
+                      kShowInputAddress,   kStayAddress};
 
   // Set by the loader: where the console keeps the handle of the game's own module.
   be_u32 executable_module_handle;
@@ -79,6 +83,8 @@ struct alignas(16) ReadOnlyData {
 
   char stub[80] = "Exports: the system leaves the next one out and says so.";
   char lookup[80] = "Exports: found by its number and called, Add gives 40 + 2 = {}.";
+
+  char pad[96] = "Input: player 1 holds the buttons {:04X}, the stick at {:04X}; keystroke {:04X}.";
 
   char stay_path[32] = "game:\\stay";
   char staying[80] = "Staying: the game goes on until its window is closed.";

@@ -38,5 +38,20 @@ TEST(Sample, ShowsEverythingAndEnds) {
   }
 }
 
+TEST(Sample, ReadsAndShakesAPad) {
+  const std::filesystem::path programs = std::filesystem::path(VEYRA_PROGRAM).parent_path();
+  const TempFolder folder;
+  std::filesystem::copy(programs / "veyra_with_pad", folder / "veyra");
+  std::filesystem::copy(programs / "game", folder / "game");
+  orvane::testing::WriteText(folder / "script", "press 0\nmove 0 4660\n");
+  const std::string command =
+      "cd '" + folder.path().string() +
+      "' && VEYRA_PAD_SCRIPT=script timeout 60 ./veyra --input_backend xinput >output";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  EXPECT_THAT(ReadText(folder / "logs" / "veyra_001.log"),
+              HasSubstr("holds the buttons 1000, the stick at 1234; keystroke 5800."));
+  EXPECT_THAT(ReadText(folder / "output"), HasSubstr("motors 4000 8000\nmotors 0000 0000\n"));
+}
+
 }  // namespace
 }  // namespace sample

@@ -5,14 +5,16 @@
 #include <SDL3/SDL_init.h>
 #include <compat/sdl.h>
 
-#include <atomic>
 #include <cstdint>
+#include <functional>
+#include <utility>
 
 namespace orvane::testing {
 
 class VirtualPad {
  public:
-  VirtualPad() {
+  explicit VirtualPad(std::function<void(uint16_t left, uint16_t right)> on_rumble = {})
+      : on_rumble_(std::move(on_rumble)) {
     compat::StartSdl(SDL_INIT_GAMEPAD);
     SDL_VirtualJoystickDesc description;
     SDL_INIT_INTERFACE(&description);
@@ -22,7 +24,8 @@ class VirtualPad {
     description.name = "Test pad";
     description.userdata = this;
     description.Rumble = [](void* self, Uint16 left, Uint16 right) {
-      static_cast<VirtualPad*>(self)->motors_ = uint32_t{left} << 16 | right;
+      if (const auto& on_rumble = static_cast<VirtualPad*>(self)->on_rumble_)
+        on_rumble(left, right);
       return true;
     };
     id_ = SDL_AttachVirtualJoystick(&description);
@@ -42,13 +45,11 @@ class VirtualPad {
   void Release(int button) { Press(button, false); }
   // A trigger is released at -32768.
   void Move(int axis, int16_t value) { SDL_SetJoystickVirtualAxis(joystick_, axis, value); }
-  // The left one in the upper half.
-  uint32_t motors() const { return motors_; }
 
  private:
+  const std::function<void(uint16_t, uint16_t)> on_rumble_;
   SDL_JoystickID id_;
   SDL_Joystick* joystick_;
-  std::atomic<uint32_t> motors_ = 0;
 };
 
 }  // namespace orvane::testing

@@ -102,10 +102,13 @@ TEST_P(GamepadsTest, ARandomScriptEqualsAModel) {
 }
 
 TEST_P(GamepadsTest, APadHasCapabilitiesKeystrokesAndMotors) {
-  VirtualPad first, pad;
+  uint32_t motors = 0;
+  VirtualPad first, pad([&](uint16_t left, uint16_t right) { motors = left << 16 | right; });
   auto& records = *game_.records;
   ASSERT_EQ(Poll(1), 0u);
-  ASSERT_EQ(game_.Call(__imp__XamInputGetCapabilitiesEx, {9, 1, 3, game_.AddressOf(&records.capabilities)}), 0u);
+  ASSERT_EQ(game_.Call(__imp__XamInputGetCapabilitiesEx,
+                       {9, 1, 3, game_.AddressOf(&records.capabilities)}),
+            0u);
   std::array<uint8_t, 20> capabilities;
   capabilities.fill(0xFF);
   std::ranges::copy(std::array<uint8_t, 5>{1, 1, 0, 0, 0xF3}, capabilities.begin());
@@ -113,14 +116,16 @@ TEST_P(GamepadsTest, APadHasCapabilitiesKeystrokesAndMotors) {
 
   records.vibration = {0x1234, 0xFFFF};
   EXPECT_EQ(game_.Call(__imp__XamInputSetState, {1, 0, game_.AddressOf(&records.vibration)}), 0u);
-  EXPECT_EQ(pad.motors(), 0x1234FFFFu);
+  EXPECT_EQ(motors, 0x1234FFFFu);
 
   const uint32_t packet_number = state().packet_number;
   pad.Press(SDL_GAMEPAD_BUTTON_START);
   Poll(1);
   EXPECT_EQ(state().packet_number, packet_number + 1);
   records.word = 1;
-  ASSERT_EQ(game_.Call(__imp__XamInputGetKeystrokeEx, {game_.AddressOf(&records.word), 0, game_.AddressOf(&records.keystroke)}), 0u);
+  ASSERT_EQ(game_.Call(__imp__XamInputGetKeystrokeEx,
+                       {game_.AddressOf(&records.word), 0, game_.AddressOf(&records.keystroke)}),
+            0u);
   EXPECT_EQ((std::bit_cast<std::array<uint8_t, 8>>(records.keystroke)),
             (std::array<uint8_t, 8>{0x58, 0x14, 0, 0, 0, 1, 1, 0}));
 }
@@ -266,7 +271,8 @@ TEST(InputExports, MapUsersAndCheckTheirArguments) {
       {__LINE__, __imp__XamEnableInactivityProcessing, {7}, 0},
   };
   for (const auto& [line, function, arguments, result] : kCases) {
-    EXPECT_EQ(game.Call(function, {arguments[0], arguments[1], arguments[2]}), result) << "line " << line;
+    EXPECT_EQ(game.Call(function, {arguments[0], arguments[1], arguments[2]}), result)
+        << "line " << line;
   }
 
   records.word = 0xFF;

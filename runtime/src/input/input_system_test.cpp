@@ -15,7 +15,9 @@ class FixedDriver final : public InputDriver {
  public:
   explicit FixedDriver(const Answer& answer) : answer_(answer) {}
   X_STATUS Setup() override { return X_STATUS_SUCCESS; }
-  X_RESULT GetCapabilities(uint32_t, uint32_t, X_INPUT_CAPABILITIES*) override { return answer_.result; }
+  X_RESULT GetCapabilities(uint32_t, uint32_t, X_INPUT_CAPABILITIES*) override {
+    return answer_.result;
+  }
   X_RESULT SetState(uint32_t, X_INPUT_VIBRATION*) override { return answer_.result; }
   X_RESULT GetKeystroke(uint32_t, uint32_t, X_INPUT_KEYSTROKE*) override { return answer_.result; }
   X_RESULT GetState(uint32_t, X_INPUT_STATE* out) override {
@@ -61,7 +63,8 @@ TEST(InputSystem, MergesTheStatesOfThoseThatAnswer) {
                                  {0, {0x0FF, {0x0010, 200, 8, -2000, -3000, -32768, 0xFF}}}});
   X_INPUT_STATE state;
   ASSERT_EQ(system.GetState(0, &state), 0u);
-  const uint8_t expected[] = {0, 0, 1, 0, 0x10, 0x10, 200, 9, 0xF8, 0x30, 0x0B, 0xB8, 0x80, 0, 1, 0};
+  const uint8_t expected[] = {0,    0,    1,    0,    0x10, 0x10, 200, 9,
+                              0xF8, 0x30, 0x0B, 0xB8, 0x80, 0,    1,   0};
   EXPECT_EQ(std::memcmp(&state, expected, sizeof state), 0);
 }
 

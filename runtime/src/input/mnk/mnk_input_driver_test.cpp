@@ -36,7 +36,8 @@ class MnkDriverTest : public ::testing::Test {
     return state_.gamepad;
   }
   bool IsCursorHeld() const {
-    EXPECT_EQ(window_->IsMouseCaptureRequested(), window_->GetCursorVisibility() == Visibility::kHidden);
+    EXPECT_EQ(window_->IsMouseCaptureRequested(),
+              window_->GetCursorVisibility() == Visibility::kHidden);
     return window_->IsMouseCaptureRequested();
   }
 
@@ -70,7 +71,8 @@ TEST_F(MnkDriverTest, KeysPressWhatTheyAreBoundTo) {
     EXPECT_EQ(std::memcmp(&pad, &c.expected, sizeof pad), 0) << "line " << c.line;
     for (const WPARAM key : c.keys) Send(WM_KEYUP, key);
   }
-  for (const UINT message : {WM_LBUTTONDOWN, WM_MBUTTONDOWN, WM_RBUTTONDOWN, WM_RBUTTONUP}) Send(message);
+  for (const UINT message : {WM_LBUTTONDOWN, WM_MBUTTONDOWN, WM_RBUTTONDOWN, WM_RBUTTONUP})
+    Send(message);
   const X_INPUT_GAMEPAD pad = Poll();
   EXPECT_EQ(std::tuple(pad.buttons, pad.left_trigger, pad.right_trigger), std::tuple(0x80, 0, 255));
 }
@@ -128,8 +130,11 @@ TEST_F(MnkDriverTest, LetsGoOfPadAndCursorWhenTheGameHasNoInput) {
 TEST_F(MnkDriverTest, ConfirmsByItselfEveryTwoSeconds) {
   cvars::mnk_headless_auto_confirm() = true;
   Send(WM_KILLFOCUS);
-  for (const auto& [elapsed, buttons, keystroke_count] :
-       {std::tuple(100, 0, 0), {2000, 0x1010, 4}, {2249, 0x1010, 0}, {2250, 0, 0}, {4100, 0x1010, 4}}) {
+  for (const auto& [elapsed, buttons, keystroke_count] : {std::tuple(100, 0, 0),
+                                                          {2000, 0x1010, 4},
+                                                          {2249, 0x1010, 0},
+                                                          {2250, 0, 0},
+                                                          {4100, 0x1010, 4}}) {
     now = 1000 + elapsed;
     EXPECT_EQ(Poll().buttons, buttons) << elapsed;
     std::vector<int> keystrokes;

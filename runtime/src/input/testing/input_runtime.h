@@ -29,16 +29,20 @@ class InputRuntime {
   explicit InputRuntime(std::string_view backend = "sdl") {
     if (backend != "none") cvar::SetFlagByName("input_backend", backend);
     window->Open();
-    runtime_.Setup({.input_factory = [=](bool) { return input::InputSystem::Create(backend == "none"); }});
+    runtime_.Setup(
+        {.input_factory = [=](bool) { return input::InputSystem::Create(backend == "none"); }});
     input().AttachWindow(window.operator->());
-    records = runtime_.memory()->TranslateVirtual<Records>(runtime_.memory()->SystemAlloc(sizeof(Records), 32));
+    records = runtime_.memory()->TranslateVirtual<Records>(
+        runtime_.memory()->SystemAlloc(sizeof(Records), 32));
   }
   ~InputRuntime() {
     input().DetachWindow();
     cvar::ResetAllFlags();
   }
 
-  input::InputSystem& input() { return dynamic_cast<input::InputSystem&>(*runtime_.input_system()); }
+  input::InputSystem& input() {
+    return dynamic_cast<input::InputSystem&>(*runtime_.input_system());
+  }
   uint32_t AddressOf(const void* record) { return runtime_.memory()->HostToGuest(record); }
 
   // As translated code calls it. Gives all of r3.
