@@ -82,7 +82,9 @@ X_STATUS GraphicsSystem::SetupGuestGpu(runtime::FunctionDispatcher* function_dis
   if (!OpenRegisterWindow(*this)) return Fail("Unable to map the GPU's registers");
 
   is_vsync_running_ = true;
-  vsync_thread_ = StartGpuThread(*kernel_state_, "GPU VSync", [this] { RunVerticalBlanks(); });
+  const double refresh_rate = QueryVideoMode().refresh_rate;
+  vsync_thread_ =
+      StartGpuThread(*kernel_state_, "GPU VSync", [=, this] { RunVerticalBlanks(refresh_rate); });
   if (!vsync_thread_) return Fail("Unable to create the vertical blank thread");
 
   if (cvars::trace_gpu_stream())
@@ -156,11 +158,10 @@ void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
                                                 arguments);
 }
 
-void GraphicsSystem::RunVerticalBlanks() {
+void GraphicsSystem::RunVerticalBlanks(double refresh_rate) {
   constexpr uint64_t kPollMicroseconds = 1000;
-  const double rate = QueryVideoMode().refresh_rate;
   const auto period = std::max<uint64_t>(
-      static_cast<uint64_t>(static_cast<double>(Clock::GuestTickFrequency()) / rate), 1);
+      static_cast<uint64_t>(static_cast<double>(Clock::GuestTickFrequency()) / refresh_rate), 1);
   uint64_t last = Clock::GuestTickCount();
   while (is_vsync_running_) {
     // Games count blanks to tell the time, so those that were missed are made up for.

@@ -100,7 +100,7 @@ class GraphicsSystem : public system::IGraphicsSystem {
   };
 
   void StopGuestGpu();
-  void RunVerticalBlanks();
+  void RunVerticalBlanks(double refresh_rate);
 
   memory::Memory* memory_ = nullptr;
   runtime::FunctionDispatcher* function_dispatcher_ = nullptr;
