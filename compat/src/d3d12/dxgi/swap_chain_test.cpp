@@ -13,6 +13,8 @@
 #include <chrono>
 #include <thread>
 
+#include "testing/strict_device.h"
+
 namespace compat {
 namespace {
 
@@ -188,6 +190,21 @@ TEST_F(SwapChainTest, FencesSetEvents) {
   EXPECT_EQ(fence->GetCompletedValue(), 8u);
   EXPECT_EQ(fence->SetEventOnCompletion(9, reinterpret_cast<HANDLE>(uintptr_t{0x1234})),
             E_INVALIDARG);
+}
+
+class StrictSwapChainTest : private orvane::testing::StrictDevices, public SwapChainTest {};
+
+TEST_F(StrictSwapChainTest, PresentsWaitInLineUntilSomebodyLooks) {
+  const ComPtr<IDXGISwapChain3> swap_chain = CreateSwapChain();
+  // It lacks its barriers, which shows when it is carried out.
+  Fill(*swap_chain.Get(), {1, 0, 0, 1}, {0, 0, kWidth, kHeight});
+  ASSERT_EQ(swap_chain->Present(0, 0), S_OK);
+  EXPECT_THAT(TakeDeviceReports(), testing::IsEmpty());
+  EXPECT_EQ(LastPresentedImage(window_).pixels.at(0), 0xFFFF0000);
+  EXPECT_THAT(TakeDeviceReports(), testing::ElementsAre(testing::HasSubstr("is a render target")));
+
+  RemoveDevices({DXGI_ERROR_DEVICE_HUNG});
+  EXPECT_EQ(swap_chain->Present(0, 0), DXGI_ERROR_DEVICE_REMOVED);
 }
 
 }  // namespace

@@ -37,21 +37,12 @@ EdramLayout ChooseResolutionScale(const ui::d3d12::D3D12Provider& provider) {
 
 PipelineHost DescribePipelineHost(D3D12CommandServices& services, const Caches& caches) {
   const ui::d3d12::D3D12Provider& provider = services.GetD3D12Provider();
-  const RenderTargetSettings& targets = caches.render_targets->settings();
   return {.device = provider.GetDevice(),
           .vendor_id = provider.GetAdapterVendorID(),
           .bindless_resources_used = services.bindless_resources_used(),
           .has_graphics_debugger = provider.GetGraphicsAnalysis() != nullptr,
           .uses_interlock = caches.uses_interlock(),
-          .gamma_as_unorm16 = targets.gamma_render_target_as_unorm16,
-          .has_two_samples = targets.msaa_2x_supported,
-          .converts_float24_in_pixel_shader = targets.depth_float24_convert_in_pixel_shader,
-          .rounds_float24 = targets.depth_float24_round,
-          .resolution_scale_x = targets.edram.scale_x,
-          .resolution_scale_y = targets.edram.scale_y,
-          .color_format = std::bind(GetColorDrawDXGIFormat, std::placeholders::_1,
-                                    targets.gamma_render_target_as_unorm16),
-          .depth_format = GetDepthDSVDXGIFormat,
+          .targets = caches.render_targets->settings(),
           .root_signature =
               [&services](const DxbcShader& vertex, const DxbcShader* pixel, bool is_tessellated) {
                 return services.GetRootSignature(&vertex, pixel, is_tessellated);

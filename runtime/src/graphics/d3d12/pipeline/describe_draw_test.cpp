@@ -58,7 +58,9 @@ TEST_F(DescribeDrawTest, PixelModifications) {
   constexpr uint32_t kSamples = 2 << 16 | 64;
   const Microcode plain = TestPixelShader();
   const Microcode depth = GuestProgram({ExecEnd({Move(Depth(), R(0))})});
-  const auto float24 = [](PipelineHost& h) { h.converts_float24_in_pixel_shader = true; };
+  const auto float24 = [](PipelineHost& h) {
+    h.targets.depth_float24_convert_in_pixel_shader = true;
+  };
   const struct {
     int line;
     const Microcode& shader;
@@ -88,7 +90,9 @@ TEST_F(DescribeDrawTest, PixelModifications) {
        {{RB_DEPTH_INFO, 1 << 16}},
        3 * kEarly,
        16,
-       [](PipelineHost& h) { h.converts_float24_in_pixel_shader = h.rounds_float24 = true; }},
+       [](PipelineHost& h) {
+         h.targets.depth_float24_convert_in_pixel_shader = h.targets.depth_float24_round = true;
+       }},
       {__LINE__, plain, {}, 0, 16, [](PipelineHost& h) { h.uses_interlock = true; }},
   };
   const PipelineHost usual = host;
@@ -232,7 +236,7 @@ class PipelineStateTest : public DescribeDrawTest {
 };
 
 TEST_F(PipelineStateTest, TestsAndBlendingGetTheHostsNumbers) {
-  host.resolution_scale_y = 3;
+  host.targets.edram.scale_y = 3;
   StartCache();
   SetRegisters({{RB_BLENDCONTROL1, 0x1084'0D48},
                 {PA_SU_SC_MODE_CNTL, 1 << 11},
@@ -265,7 +269,7 @@ TEST_F(PipelineStateTest, TestsAndBlendingGetTheHostsNumbers) {
 }
 
 TEST_F(PipelineStateTest, SamplesFollowTheHost) {
-  host.has_two_samples = false;
+  host.targets.msaa_2x_supported = false;
   StartCache();
   SetRegisters({{RB_SURFACE_INFO, 0x10040}});
   auto state = Describe(Request(TestVertexShader(), TestPixelShader())).value();
@@ -287,9 +291,9 @@ TEST_F(PipelineStateTest, SamplesFollowTheHost) {
 
 TEST_F(PipelineStateTest, OnlyTestedFloatDepthGetsAPixelShader) {
   EXPECT_FALSE(Describe(DepthOnly(6, 1)).value().PS.pShaderBytecode);
-  host.converts_float24_in_pixel_shader = true;
+  host.targets.depth_float24_convert_in_pixel_shader = true;
   for (const bool rounds : {false, true}) {
-    host.rounds_float24 = rounds;
+    host.targets.depth_float24_round = rounds;
     StartCache();
     EXPECT_TRUE(Describe(DepthOnly(6, 1)).value().PS.pShaderBytecode);
     EXPECT_FALSE(Describe(DepthOnly(6, 0)).value().PS.pShaderBytecode);

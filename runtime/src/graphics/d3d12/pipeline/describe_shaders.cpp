@@ -36,10 +36,10 @@ bool DoesCoverageDependOnAlpha(reg::ColorControl control) {
 DepthStencilMode ChooseDepthStencilMode(const RegisterFile& registers, const PipelineHost& host,
                                         const ShaderUsage& usage, reg::DepthControl depth_control) {
   if (host.uses_interlock) return DepthStencilMode::kDefault;
-  if (host.converts_float24_in_pixel_shader && depth_control.depth_enable &&
+  if (host.targets.depth_float24_convert_in_pixel_shader && depth_control.depth_enable &&
       registers.Get<reg::DepthInfo>().format == DepthRenderTargetFormat::kD24FS8) {
-    return host.rounds_float24 ? DepthStencilMode::kFloat24Rounding
-                               : DepthStencilMode::kFloat24Truncating;
+    return host.targets.depth_float24_round ? DepthStencilMode::kFloat24Rounding
+                                            : DepthStencilMode::kFloat24Truncating;
   }
   const bool matters_to_test = usage.kills_pixels || usage.writes_depth ||
                                usage.export_data_written ||

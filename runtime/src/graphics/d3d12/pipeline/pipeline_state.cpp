@@ -24,9 +24,9 @@ D3D12_SHADER_BYTECODE Bytecode(const Words& words) {
 
 std::vector<uint8_t> WriteDepthPixelShader(const PipelineHost& host) {
   if (host.uses_interlock) return MakeTranslator(host)->CreateDepthOnlyPixelShader();
-  if (!host.converts_float24_in_pixel_shader) return {};
-  return host.rounds_float24 ? WriteFloat24RoundingPixelShader()
-                             : WriteFloat24TruncatingPixelShader();
+  if (!host.targets.depth_float24_convert_in_pixel_shader) return {};
+  return host.targets.depth_float24_round ? WriteFloat24RoundingPixelShader()
+                                          : WriteFloat24TruncatingPixelShader();
 }
 
 // The host numbers comparisons and stencil operations as the guest does, but from 1.
@@ -115,30 +115,24 @@ void SetRasterizer(const PipelineDescription& description, const PipelineHost& h
   // The host's slope is per host pixel.
   rasterizer.SlopeScaledDepthBias =
       description.slope_scaled_depth_bias *
-      static_cast<float>(std::max(host.resolution_scale_x, host.resolution_scale_y));
+      static_cast<float>(std::max(host.targets.edram.scale_x, host.targets.edram.scale_y));
   rasterizer.DepthClipEnable = description.depth_clip;
 }
 
 bool SetSamples(MsaaSamples samples, const PipelineHost& host, State& state) {
   if (samples > MsaaSamples::k4X) return false;
-  const UINT count = 1u << static_cast<uint32_t>(samples);
-  state.SampleMask = UINT32_MAX;
   if (host.uses_interlock) {
     state.SampleDesc.Count = 1;
-    state.RasterizerState.ForcedSampleCount = count;
+    state.SampleMask = UINT32_MAX;
+    state.RasterizerState.ForcedSampleCount = GetSampleCount(samples);
     return samples != MsaaSamples::k2X;
   }
-  state.SampleDesc.Count = count;
-  if (samples == MsaaSamples::k2X && !host.has_two_samples) {
-    constexpr UINT kTopAndBottomOfFour = 0b1001;
-    state.SampleDesc.Count = 4;
-    state.SampleMask = kTopAndBottomOfFour;
-  }
+  state.SampleDesc.Count = host.targets.GetHostSampleCount(samples);
+  state.SampleMask = host.targets.GetHostSampleMask(samples);
   return true;
 }
 
-void SetDepthStencil(const PipelineDescription& description, const PipelineHost& host,
-                     State& state) {
+void SetDepthStencil(const PipelineDescription& description, State& state) {
   D3D12_DEPTH_STENCIL_DESC& tests = state.DepthStencilState;
   if (description.is_depth_enabled()) {
     tests.DepthEnable = TRUE;
@@ -156,7 +150,7 @@ void SetDepthStencil(const PipelineDescription& description, const PipelineHost&
                       ToHost(description.back_pass), ToHost(description.back_function)};
   }
   if (tests.DepthEnable || tests.StencilEnable) {
-    state.DSVFormat = host.depth_format(description.depth_format);
+    state.DSVFormat = GetDepthDSVDXGIFormat(description.depth_format);
   }
 }
 
@@ -167,7 +161,8 @@ bool SetColorTargets(const PipelineDescription& description, const PipelineHost&
     const PipelineRenderTarget& target = description.render_targets[i];
     if (!target.is_used) continue;
     state.NumRenderTargets = i + 1;
-    state.RTVFormats[i] = host.color_format(target.format);
+    state.RTVFormats[i] =
+        GetColorDrawDXGIFormat(target.format, host.targets.gamma_render_target_as_unorm16);
     if (state.RTVFormats[i] == DXGI_FORMAT_UNKNOWN) return false;
     D3D12_RENDER_TARGET_BLEND_DESC& blend = state.BlendState.RenderTarget[i];
     blend.RenderTargetWriteMask = static_cast<UINT8>(target.write_mask);
@@ -240,7 +235,7 @@ bool DescribePipelineState(const Pipeline& pipeline, const PipelineHost& host,
   // The host rasterizes nothing when there is neither a pixel shader nor a test.
   if (description.cull_mode != CullMode::kDisableRasterization) {
     state.PS = ChoosePixelShader(pipeline, host, shaders);
-    if (!host.uses_interlock) SetDepthStencil(description, host, state);
+    if (!host.uses_interlock) SetDepthStencil(description, state);
   }
   return host.uses_interlock || SetColorTargets(description, host, state);
 }

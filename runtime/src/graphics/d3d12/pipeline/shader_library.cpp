@@ -40,9 +40,9 @@ void CreateInstance(DxcCreateInstanceProc create, const GUID& class_id,
 
 std::unique_ptr<DxbcShaderTranslator> MakeTranslator(const PipelineHost& host) {
   return std::make_unique<DxbcShaderTranslator>(
-      host.vendor_id, host.bindless_resources_used, host.uses_interlock, !host.gamma_as_unorm16,
-      host.has_two_samples, host.resolution_scale_x, host.resolution_scale_y,
-      host.has_graphics_debugger);
+      host.vendor_id, host.bindless_resources_used, host.uses_interlock,
+      !host.targets.gamma_render_target_as_unorm16, host.targets.msaa_2x_supported,
+      host.targets.edram.scale_x, host.targets.edram.scale_y, host.has_graphics_debugger);
 }
 
 uint64_t HashMicrocode(std::span<const uint32_t> microcode) {

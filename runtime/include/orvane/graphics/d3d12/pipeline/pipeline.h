@@ -6,6 +6,7 @@
 #include <d3dcompiler.h>
 #include <dxcapi.h>
 #include <orvane/graphics/d3d12/pipeline/pipeline_description.h>
+#include <orvane/graphics/d3d12/render_target/render_target_settings.h>
 #include <orvane/graphics/pipeline/shader/shader.h>
 #include <orvane/graphics/registers/register_records.h>
 
@@ -17,7 +18,7 @@
 
 namespace orvane::graphics::d3d12 {
 
-// Fixed for the life of a cache. The functions are called on the cache's own threads too.
+// Fixed for the life of a cache. The function is called on the cache's own threads too.
 struct PipelineHost {
   ID3D12Device* device = nullptr;
   uint32_t vendor_id = 0;
@@ -26,14 +27,7 @@ struct PipelineHost {
 
   // Of the render-target cache.
   bool uses_interlock = false;
-  bool gamma_as_unorm16 = false;
-  bool has_two_samples = false;
-  bool converts_float24_in_pixel_shader = false;
-  bool rounds_float24 = false;
-  uint32_t resolution_scale_x = 1;
-  uint32_t resolution_scale_y = 1;
-  std::function<DXGI_FORMAT(ColorRenderTargetFormat)> color_format;  // for drawing
-  std::function<DXGI_FORMAT(DepthRenderTargetFormat)> depth_format;  // of the depth-stencil view
+  RenderTargetSettings targets;
 
   // Of the command processor. Only ever asked about shaders whose bindings are complete.
   std::function<ID3D12RootSignature*(const DxbcShader& vertex_shader,

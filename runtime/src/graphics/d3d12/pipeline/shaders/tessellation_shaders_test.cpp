@@ -1,6 +1,7 @@
 #include "tessellation_shaders.h"
 
 #include <gmock/gmock.h>
+#include <orvane/graphics/dxbc/checksum.h>
 #include <orvane/graphics/dxbc/shader_writer.h>
 
 #include "graphics/d3d12/pipeline/pipeline_state.h"
@@ -151,6 +152,17 @@ TEST_F(TessellationShadersTest, ThereAreTenHullShadersAndAllAreSound) {
   EXPECT_EQ(count, 10);
   EXPECT_FALSE(Configure(kAdaptive, kQuadDomainCPIndexed)->state);
   EXPECT_FALSE(Configure(kDiscrete, kLineDomainCPIndexed));
+}
+
+TEST_F(TessellationShadersTest, TheCheckerComparesFactorsWithTheirSignature) {
+  std::vector<uint32_t> words = WriteHullShader(kDiscrete, kQuadDomainCPIndexed);
+  const std::span bytes(reinterpret_cast<const uint8_t*>(words.data()), words.size() * 4);
+  const uint32_t* count = dxbc::FindChunk(bytes, dxbc::kChunkPatchConstantSignature).data();
+  --words[static_cast<size_t>(count - words.data())];
+  dxbc::ComputeContainerChecksum(words.data(), static_cast<uint32_t>(bytes.size()),
+                                 reinterpret_cast<uint8_t*>(&words[1]));
+  EXPECT_THAT(dxbc::CheckContainer(bytes),
+              ElementsAre("an output (type 2, register 5) is not in the signature"));
 }
 
 TEST_F(TessellationShadersTest, UniformPatchesGetTheLargestFactorAndTheirIndices) {

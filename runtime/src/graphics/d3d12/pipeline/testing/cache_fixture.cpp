@@ -48,15 +48,7 @@ CacheFixture::CacheFixture() {
   signature = queue.CreateSignature(parameters);
 
   host.device = queue.device();
-  host.has_two_samples = true;
-  host.color_format = [](ColorRenderTargetFormat format) {
-    return format == ColorRenderTargetFormat::k_8_8_8_8 ? DXGI_FORMAT_R8G8B8A8_UNORM
-                                                        : DXGI_FORMAT_UNKNOWN;
-  };
-  host.depth_format = [](DepthRenderTargetFormat format) {
-    return format == DepthRenderTargetFormat::kD24S8 ? DXGI_FORMAT_D24_UNORM_S8_UINT
-                                                     : DXGI_FORMAT_D32_FLOAT_S8X24_UINT;
-  };
+  host.targets.msaa_2x_supported = true;
   host.root_signature = [this](const DxbcShader&, const DxbcShader*, bool) {
     return signature.Get();
   };
