@@ -1,7 +1,7 @@
 // What the backend consists of, in the order in which it is made and unmade.
 #include <orvane/graphics/d3d12/commands/d3d12_command_processor.h>
 
-#include <orvane/graphics/flags.h>
+#include <orvane/graphics/debug_markers.h>
 #include <orvane/graphics/graphics_system.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
 
