@@ -1,5 +1,5 @@
 // For the tests of one cache: the command processor's services on a strict device, without packets
-// and without the other caches. The test fails on reports of the device. (test_gpu.h has the whole
+// and without the other caches. The test fails on reports of the device. (test_backend.h has the whole
 // backend.)
 //
 //   TestServices services({.bindless = false});

@@ -1,0 +1,176 @@
+// Single draws, from the ring to the pixels that they must give.
+#include <gmock/gmock.h>
+#include <orvane/graphics/d3d12/deferred_command_list.h>
+#include <orvane/ui/d3d12/d3d12_upload_buffer_pool.h>
+
+#include <algorithm>
+
+#include "graphics/d3d12/commands/testing/scene_parts.h"
+#include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
+#include "testing/captured_log.h"
+
+namespace orvane::graphics::d3d12 {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using xenos::CompareFunction;
+using xenos::PrimitiveType;
+
+constexpr uint32_t kBlack = 0xFF000000, kRed = 0xFF0000FF, kGreen = 0xFF00FF00;
+constexpr cmd::Float4 kRedValue = {1, 0, 0, 1}, kGreenValue = {0, 1, 0, 1};
+constexpr auto kBoxes = PrimitiveType::kRectangleList;
+
+class Draws : public ::testing::TestWithParam<BackendOptions> {
+ protected:
+  ~Draws() override { EXPECT_EQ(gpu.backend().failed_draws, expected_failures); }
+
+  std::vector<uint32_t> Finish(cmd::Stream& stream) {
+    gpu.Run(stream.Resolve(frame).Swap(frame));
+    return gpu.arena().ReadTexels(frame);
+  }
+  static std::vector<uint32_t> Paint(const std::function<uint32_t(int x, int y)>& color) {
+    std::vector<uint32_t> pixels;
+    for (int i = 0; i < 64 * 64; ++i) pixels.push_back(color(i % 64, i / 64));
+    return pixels;
+  }
+
+  TestBackend gpu{GetParam()};
+  const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
+  cmd::Stream scene = BeginScene(gpu.arena());
+  uint32_t expected_failures = 0;
+};
+
+TEST_P(Draws, ATriangleReachesThePresenter) {
+  scene.DrawVertices({{{-1, 1, 0, 1}, kRedValue}, {{1, 1, 0, 1}, kRedValue}, {{-1, 0, 0, 1}, kRedValue}});
+  const auto expected = Paint([](int x, int y) { return x + 2 * y + 1.5 < 64 ? kRed : kBlack; });
+  EXPECT_EQ(Finish(scene), expected);
+  EXPECT_EQ(gpu.Presented().pixels, expected);
+}
+
+TEST_P(Draws, EveryKindOfPrimitiveCoversItsSquare) {
+  const cmd::Vertex a = {{-0.5f, 0.5f, 0, 1}, kRedValue}, b = {{0, 0.5f, 0, 1}, kRedValue},
+                    c = {{0, 0, 0, 1}, kRedValue}, d = {{-0.5f, 0, 0, 1}, kRedValue};
+  const std::pair<PrimitiveType, std::vector<cmd::Vertex>> cases[] = {
+      {PrimitiveType::kPointList, {{{-0.25f, 0.25f, 0, 1}, kRedValue}}},
+      {PrimitiveType::kTriangleStrip, {a, b, d, c}},
+      {PrimitiveType::kTriangleFan, {a, b, c, d}},
+      {PrimitiveType::kRectangleList, {a, b, d}},
+      {PrimitiveType::kQuadList, {a, b, c, d}}};
+  for (const auto& [primitive, vertices] : cases) {
+    for (const bool is_indexed : {false, true}) {
+      std::vector<uint16_t> indices = {0, 1, 2, 3};
+      indices.resize(vertices.size());
+      cmd::Stream stream = BeginScene(gpu.arena()).Set(cmd::Points{16, 16});
+      is_indexed ? stream.DrawIndexed(vertices, indices, primitive) : stream.DrawVertices(vertices, primitive);
+      EXPECT_EQ(Finish(stream), Paint([](int x, int y) { return x / 16 == 1 && y / 16 == 1 ? kRed : kBlack; }))
+          << static_cast<int>(primitive) << " indexed " << is_indexed;
+    }
+  }
+}
+
+TEST_P(Draws, TexturesOfBothStagesMeetTheirConstants) {
+  using namespace ucode;
+  const cmd::Words vertex_shader = Program(
+      {Exec({VertexFetch(R(1), R(0, "x"), cmd::kDefaultVertexSlot, {.stride = 8}),
+             TextureFetch(R(2), R(1, "xy"), 3, {.use_computed_lod = false})}),
+       Alloc(AllocKind::kPosition), Exec({Move(Position(), R(1))}), Alloc(AllocKind::kInterpolators),
+       ExecEnd({Alu(Vector(AluVectorOpcode::kMul, Interpolator(0), R(2), C(200)))})});
+  const cmd::Words pixel_shader = Program(
+      {Exec({TextureFetch(R(1), R(0, "xy"), 5), Alu(Vector(AluVectorOpcode::kMul, R(1), R(1), C(3)))}),
+       Alloc(AllocKind::kInterpolators), ExecEnd({Alu(Vector(AluVectorOpcode::kAdd, Color(0), R(1), R(0)))})});
+  scene.LoadShaders(vertex_shader, pixel_shader)
+      .Set(gpu.arena().PutTexture({}, std::vector<uint32_t>{0x11223344}), 3)
+      .Set(gpu.arena().PutTexture({}, std::vector<uint32_t>{0x55667788}), 5)
+      .SetConstants(ShaderType::kVertex, 200, {{1, 0, 1, 0}})
+      .SetConstants(ShaderType::kPixel, 3, {{0, 1, 0, 1}})
+      .DrawVertices(Box({0, 0, 32, 64}, {}), kBoxes)
+      .SetConstants(ShaderType::kVertex, 200, {{0, 1, 0, 0}})
+      .SetConstants(ShaderType::kPixel, 3, {{1, 0, 0, 0}})
+      .DrawVertices(Box({32, 0, 64, 64}, {}), kBoxes);
+  EXPECT_EQ(Finish(scene), Paint([](int x, int) { return x < 32 ? 0x55227744 : 0x00003388; }));
+}
+
+TEST_P(Draws, VerticesRewrittenInPlaceAreDrawnInTheNextFrame) {
+  const cmd::VertexBuffer vertices = gpu.arena().PutVertices(Box({0, 0, 64, 64}, kRedValue));
+  EXPECT_EQ(Finish(scene.Set(vertices).Draw({kBoxes, 3}))[0], kRed);
+  const std::vector<cmd::Vertex> green = Box({0, 0, 64, 64}, kGreenValue);
+  gpu.arena().Write(vertices.address, std::as_bytes(std::span(green)), vertices.endian);
+  EXPECT_EQ(Finish(gpu.NewStream().Draw({kBoxes, 3}))[0], kGreen);
+}
+
+TEST_P(Draws, TheDepthRangeFollowsTheDepthFormatWithinASubmission) {
+  gpu.Configure("readback_resolve", "none");
+  const auto draw = [&](uint32_t base, DepthRenderTargetFormat format) {
+    scene.Set(cmd::DepthTarget{base, format}).DrawVertices(Box({0, 0, 64, 64}, kRedValue, 0.25f), kBoxes);
+  };
+  scene.Set(cmd::DepthStencil{.depth = CompareFunction::kAlways});
+  draw(100, DepthRenderTargetFormat::kD24S8);
+  draw(200, DepthRenderTargetFormat::kD24FS8);
+  gpu.Run(scene);
+
+  gpu.Configure("readback_resolve", "full");
+  gpu.Run(gpu.NewStream().Resolve(frame, {.source = cmd::Copy::kDepth}));
+  EXPECT_EQ(gpu.arena().ReadTexels(frame)[0] >> 8, 0xD00000u) << "2^-2, with a bias of 15";
+}
+
+TEST_P(Draws, StencilAndBlendConstantsApply) {
+  constexpr cmd::StencilFace kMark = {.pass = xenos::StencilOp::kReplace, .reference = 7};
+  scene.Set(cmd::DepthStencil{.stencil = kMark})
+      .DrawVertices(Box({0, 0, 16, 64}, kRedValue), kBoxes)
+      .Set(cmd::DepthStencil{.stencil = {{.function = CompareFunction::kNotEqual, .reference = 7}}})
+      .Set(cmd::Blend{.source = xenos::BlendFactor::kConstantColor})
+      .Set(cmd::BlendConstant{kGreenValue})
+      .Set(cmd::Scissor{{0, 0, 64, 8}})
+      .DrawVertices(Box({0, 0, 64, 64}, {1, 1, 1, 1}), kBoxes)
+      .Set(cmd::Scissor{});
+  EXPECT_EQ(Finish(scene), Paint([](int x, int y) { return x < 16 ? kRed : y < 8 ? kGreen : kBlack; }));
+}
+
+TEST_P(Draws, BadVertexBuffersFailOnlyTheirDraw) {
+  using Type = xenos::FetchConstantType;
+  testing::CapturedLog log(log::gpu_category(), LogLevel::kWarn);
+  cmd::VertexBuffer vertices = gpu.arena().PutVertices(Box({0, 0, 64, 64}, kRedValue));
+  scene.Set(cmd::VertexBuffer{.address = 0x1FFFFFF0, .size = 96}).Draw({kBoxes, 3});
+  for (const Type type : {Type::kTexture, Type::kInvalidVertex}) {
+    vertices.type = type;
+    scene.Set(vertices).Draw({kBoxes, 3});
+  }
+  EXPECT_EQ(Finish(scene)[0], kBlack);
+  expected_failures = 3;
+  for (const char* text : {"Failed to request vertex buffer at 0x1FFFFFF0 (size 96)", "is completely invalid!", "has \"invalid\" type!"}) {
+    EXPECT_THAT(log.lines(), ::testing::Contains(HasSubstr(text)));
+  }
+  gpu.Configure("gpu_allow_invalid_fetch_constants", "true");
+  EXPECT_EQ(Finish(gpu.NewStream().Draw({kBoxes, 3}))[0], kRed);
+}
+
+TEST_P(Draws, OnlyWhatAShaderReadsIsUploadedAgain) {
+  using namespace ucode;
+  // How far the constant pool has moved from each draw to the next, in its smallest steps.
+  std::vector<uint64_t> steps;
+  uint64_t last = 0;
+  gpu.Run(scene);
+  gpu.backend().after_draw = [&] {
+    const uint64_t place = gpu.backend().GetConstantBufferPool().Request(gpu.backend().GetCurrentFrame(), 256, 256).gpu_address / 256;
+    if (last) steps.push_back(place - last - 1);
+    last = place;
+  };
+  const cmd::DrawCall draw = {kBoxes, 3};
+  gpu.Run(gpu.NewStream()
+              .LoadShader(ShaderType::kPixel, Program({Alloc(AllocKind::kInterpolators), ExecEnd({Move(Color(0), C(64))})}))
+              .DrawVertices(Box({0, 0, 8, 8}, {}), kBoxes)
+              .Draw(draw)
+              .SetConstants(ShaderType::kVertex, 64, {{}}).SetConstants(ShaderType::kPixel, 62, {{}, {}}).SetConstants(ShaderType::kPixel, 65, {{}}).Draw(draw)
+              .SetConstants(ShaderType::kPixel, 63, {{}, {}}).Draw(draw)
+              .SetBools(0, 1).Draw(draw)
+              .SetRegisters(reg::SHADER_CONSTANT_511_W, {0, 0}).Draw(draw)
+              .SetFloats(reg::RB_ALPHA_REF, {0.5f}).Draw(draw));
+  EXPECT_THAT(steps, ElementsAre(0, 0, 1, 1, 3, 2));
+}
+
+INSTANTIATE_TEST_SUITE_P(, Draws, ::testing::ValuesIn(AllBackends()));
+
+}  // namespace
+}  // namespace orvane::graphics::d3d12
