@@ -25,8 +25,8 @@ cmd::Words ExportingVertexShader(uint32_t stream_count) {
       Exec({VertexFetch(R(1), R(0, "x"), cmd::kDefaultVertexSlot, {.stride = kStride}),
             VertexFetch(R(2), R(0, "x"), cmd::kDefaultVertexSlot, {.stride = kStride, .offset = 4})})};
   for (uint32_t i = 0; i < stream_count; ++i) {
-    program.push_back(Alloc(AllocKind::kMemory));
-    program.push_back(Exec({Alu(Vector(AluVectorOpcode::kMultiplyAdd, ExportAddress(), R(0, "x"), C(kFirstExportStream - 1), C(kFirstExportStream + i))),
+    program.push_back(Alloc(AllocKind::kMemExport));
+    program.push_back(Exec({Alu(Vector(AluVectorOpcode::kMad, ExportAddress(), R(0, "x"), C(kFirstExportStream - 1), C(kFirstExportStream + i))),
                             Move(ExportData(0), R(2))}));
   }
   program.insert(program.end(), {Alloc(AllocKind::kPosition), Exec({Move(Position(), R(1))}),
