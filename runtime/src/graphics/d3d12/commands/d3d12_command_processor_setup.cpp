@@ -19,8 +19,6 @@ ORVANE_CVAR(bool, d3d12_bindless, true, "GPU/D3D12", "Use bindless resources whe
 namespace orvane::graphics::d3d12 {
 namespace {
 
-constexpr char kBackendName[] = "Direct3D 12";
-
 EdramLayout ChooseResolutionScale(const ui::d3d12::D3D12Provider& provider) {
   EdramLayout scale;
   const bool is_allowed = TextureCache::GetConfigDrawResolutionScale(scale.scale_x, scale.scale_y);
@@ -54,7 +52,7 @@ PipelineHost DescribePipelineHost(D3D12CommandServices& services, const Caches& 
 
 std::string Describe(const Caches& caches) {
   const EdramLayout& scale = caches.render_targets->edram_layout();
-  return fmt::format("{} - {}{}", kBackendName, caches.uses_interlock() ? "ROV" : "RTV/DSV",
+  return fmt::format("{} - {}{}", D3D12CommandProcessor::kBackendName, caches.uses_interlock() ? "ROV" : "RTV/DSV",
                      caches.textures->IsDrawResolutionScaled()
                          ? fmt::format(" {}x{}", scale.scale_x, scale.scale_y)
                          : "");
@@ -65,8 +63,7 @@ std::string Describe(const Caches& caches) {
 D3D12CommandProcessor::D3D12CommandProcessor(GraphicsSystem* graphics_system,
                                              system::KernelState* kernel_state)
     : CommandProcessor(graphics_system, kernel_state, "d3d12_readback_memexport"),
-      caches_(std::make_unique<Caches>()),
-      description_(kBackendName) {}
+      caches_(std::make_unique<Caches>()) {}
 
 D3D12CommandProcessor::~D3D12CommandProcessor() = default;
 

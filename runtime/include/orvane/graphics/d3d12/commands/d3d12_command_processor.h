@@ -21,6 +21,8 @@ class Swapper;
 
 class D3D12CommandProcessor : public CommandProcessor, public D3D12CommandServices {
  public:
+  static constexpr char kBackendName[] = "Direct3D 12";
+
   // The system's provider is a D3D12Provider.
   D3D12CommandProcessor(GraphicsSystem* graphics_system, system::KernelState* kernel_state);
   ~D3D12CommandProcessor() override;
@@ -87,7 +89,7 @@ class D3D12CommandProcessor : public CommandProcessor, public D3D12CommandServic
   std::unique_ptr<OcclusionQueries> queries_;
 
   mutable std::mutex description_mutex_;
-  std::string description_;
+  std::string description_ = kBackendName;
 };
 
 }  // namespace orvane::graphics::d3d12
