@@ -1,6 +1,7 @@
 // Set-up and shut-down, and the requests from outside the command stream.
 #include <gmock/gmock.h>
 #include <orvane/core/log_config.h>
+#include <orvane/system/memory.h>
 #include <spdlog/sinks/stdout_sinks.h>
 
 #include "graphics/d3d12/commands/testing/scene_parts.h"
