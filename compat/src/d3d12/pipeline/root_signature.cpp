@@ -101,7 +101,7 @@ bool ReadContent(const void* blob, size_t size, Content& content) {
 }
 
 uint32_t LastRegister(uint32_t first, uint32_t count) {
-  return count > ~0u - first ? ~0u : first + count - 1;
+  return count == ~0u || count > ~0u - first ? ~0u : first + count - 1;
 }
 
 // Completes the offsets of the ranges.

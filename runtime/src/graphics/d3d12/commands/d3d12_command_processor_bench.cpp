@@ -21,8 +21,11 @@ double Seconds(const std::function<void()>& work) {
 }
 
 struct Frame {
-  explicit Frame(bool interlock) : gpu({.interlock = interlock, .settings = {{"readback_resolve", "none"}}}) {
-    gpu.Run(BeginScene(gpu.arena(), kScreen).LoadShader(ShaderType::kPixel, cmd::TexturePixelShader(1)).Set(texture, 1));
+  explicit Frame(bool interlock)
+      : gpu({.interlock = interlock, .settings = {{"readback_resolve", "none"}}}) {
+    gpu.Run(BeginScene(gpu.arena(), kScreen)
+                .LoadShader(ShaderType::kPixel, cmd::TexturePixelShader(1))
+                .Set(texture, 1));
   }
 
   // The time is the backend's, with the decoding of the packets and the replay of the list.
@@ -48,17 +51,20 @@ struct Frame {
       backend += own;
       state.SetIterationTime(own);
     }
-    state.counters["ns_per_draw"] = backend * 1e9 / kDrawCount / static_cast<double>(state.iterations());
+    state.counters["ns_per_draw"] =
+        backend * 1e9 / kDrawCount / static_cast<double>(state.iterations());
     state.counters["of_the_device"] = backend / device;
   }
 
   TestBackend gpu;
-  const cmd::Texture texture = gpu.arena().PutTexture({.width = 64, .height = 64}, std::vector<uint32_t>(64 * 64, 0xFF8040C0));
+  const cmd::Texture texture = gpu.arena().PutTexture({.width = 64, .height = 64},
+                                                      std::vector<uint32_t>(64 * 64, 0xFF8040C0));
 };
 
 void RepeatedDraw(benchmark::State& state) {
   Frame frame(state.range(0));
-  cmd::Stream draws = frame.gpu.NewStream().Set(frame.gpu.arena().PutVertices(Box({0, 0, 1, 1}, {})));
+  cmd::Stream draws =
+      frame.gpu.NewStream().Set(frame.gpu.arena().PutVertices(Box({0, 0, 1, 1}, {})));
   for (uint32_t i = 0; i < kDrawCount; ++i) draws.Draw({kBoxes, 3});
   frame.Measure(state, draws);
 }
@@ -71,9 +77,12 @@ void DrawWithAllStateChanged(benchmark::State& state) {
     cmd::Texture texture = frame.texture;
     texture.mag_filter = TextureFilter{i % 2};
     texture.swizzle = i % 2 ? "xyzw" : "zyxw";
-    draws.Set(texture, 1).SetBools(0, i).Set(cmd::Viewport{odd, 0, 1279, 720})
+    draws.Set(texture, 1)
+        .SetBools(0, i)
+        .Set(cmd::Viewport{odd, 0, 1279, 720})
         .Set(cmd::Scissor{{0, 0, static_cast<int32_t>(1000 + i % 2), 720}})
-        .Set(cmd::BlendConstant{{odd}}).Set(cmd::AlphaTest{.reference = odd})
+        .Set(cmd::BlendConstant{{odd}})
+        .Set(cmd::AlphaTest{.reference = odd})
         .Set(cmd::Rasterizer{.front_is_clockwise = i % 2 != 0})
         .DrawVertices(Box({0, 0, 1, 1}, {}), kBoxes);
   }
@@ -95,11 +104,14 @@ void SmallDrawsCoveringTheScreen(benchmark::State& state) {
 void ResolveAndSwap(benchmark::State& state) {
   Frame frame(false);
   TestBackend& gpu = frame.gpu;
-  gpu.processor().SetDesiredSwapPostEffect(CommandProcessor::SwapPostEffect{static_cast<uint32_t>(state.range(0))});
+  gpu.processor().SetDesiredSwapPostEffect(
+      CommandProcessor::SwapPostEffect{static_cast<uint32_t>(state.range(0))});
   cmd::Stream scene = gpu.NewStream().LoadShader(ShaderType::kPixel, cmd::PlainPixelShader());
-  for (float x = -1; x < 1; x += 0.1f) scene.DrawVertices({{{x, -1, 0, 1}}, {{x + 0.05f, -1, 0, 1}}, {{0, 1, 0, 1}}});
+  for (float x = -1; x < 1; x += 0.1f)
+    scene.DrawVertices({{{x, -1, 0, 1}}, {{x + 0.05f, -1, 0, 1}}, {{0, 1, 0, 1}}});
   gpu.Run(scene);
-  const cmd::Texture front = gpu.arena().Allocate({.width = kScreen.width, .height = kScreen.height});
+  const cmd::Texture front =
+      gpu.arena().Allocate({.width = kScreen.width, .height = kScreen.height});
   const cmd::Buffer swap = gpu.NewStream().Resolve(front).Swap(front).Store();
   for (auto _ : state) {
     gpu.Run(gpu.NewStream().Call(swap));
@@ -108,12 +120,21 @@ void ResolveAndSwap(benchmark::State& state) {
 }
 
 void OnBothPaths(benchmark::internal::Benchmark* benchmark) {
-  benchmark->ArgName("interlock")->Arg(0)->Arg(1)->UseManualTime()->Iterations(50)->Unit(benchmark::kMicrosecond);
+  benchmark->ArgName("interlock")
+      ->Arg(0)
+      ->Arg(1)
+      ->UseManualTime()
+      ->Iterations(50)
+      ->Unit(benchmark::kMicrosecond);
 }
 BENCHMARK(RepeatedDraw)->Apply(OnBothPaths);
 BENCHMARK(DrawWithAllStateChanged)->Apply(OnBothPaths);
 BENCHMARK(SmallDrawsCoveringTheScreen)->Apply(OnBothPaths);
-BENCHMARK(ResolveAndSwap)->ArgName("fxaa")->DenseRange(0, 2)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ResolveAndSwap)
+    ->ArgName("fxaa")
+    ->DenseRange(0, 2)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace orvane::graphics::d3d12

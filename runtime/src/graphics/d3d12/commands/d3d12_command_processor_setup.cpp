@@ -52,7 +52,8 @@ PipelineHost DescribePipelineHost(D3D12CommandServices& services, const Caches& 
 
 std::string Describe(const Caches& caches) {
   const EdramLayout& scale = caches.render_targets->edram_layout();
-  return fmt::format("{} - {}{}", D3D12CommandProcessor::kBackendName, caches.uses_interlock() ? "ROV" : "RTV/DSV",
+  return fmt::format("{} - {}{}", D3D12CommandProcessor::kBackendName,
+                     caches.uses_interlock() ? "ROV" : "RTV/DSV",
                      caches.textures->IsDrawResolutionScaled()
                          ? fmt::format(" {}x{}", scale.scale_x, scale.scale_y)
                          : "");

@@ -40,34 +40,39 @@ TEST(D3D12CommandProcessor, EveryFailedCreationHasItsLineAndLeavesAFreshStart) {
 
   const std::string create = "error: Failed to create ";
   const std::string initialize = "error: Failed to initialize ";
-  const std::string bindless = create + "the global root signature for bindless resources, the version for use ";
+  const std::string bindless =
+      create + "the global root signature for bindless resources, the version for use ";
   const std::string gamma = " gamma ramp application compute pipeline";
-  EXPECT_THAT(last_lines, ElementsAreArray<std::string>({
-      create + "the submission fence",
-      create + "the fence for awaiting queue operations done since the latest submission",
-      create + "a command allocator",
-      create + "the graphics command list",
-      initialize + "shared memory",
-      initialize + "the render target cache",
-      create + "the bindless CBV/SRV/UAV descriptor heap",
-      create + "the bindless sampler descriptor heap",
-      bindless + "without tessellation",
-      bindless + "with tessellation",
-      initialize + "the geometric primitive processor",
-      initialize + "the texture cache",
-      create + "the gamma ramp buffer",
-      create + "the gamma ramp upload buffer",
-      create + "the gamma ramp application root signature",
-      create + "the 256-entry table" + gamma,
-      create + "the 256-entry table" + gamma + " with perceptual luma output",
-      create + "the PWL" + gamma,
-      create + "the PWL" + gamma + " with perceptual luma output",
-      create + "the FXAA root signature",
-      create + "the FXAA compute pipeline",
-      create + "the extreme-quality FXAA compute pipeline",
-      "warning: Failed to initialize D3D12 resolve-downscale readback pipeline",
-      "warning: D3D12CommandProcessor: Failed to create occlusion query heap, using fake sample counts",
-      "warning: D3D12CommandProcessor: Failed to allocate occlusion query readback buffer, using fake sample counts"}));
+  EXPECT_THAT(
+      last_lines,
+      ElementsAreArray<std::string>(
+          {create + "the submission fence",
+           create + "the fence for awaiting queue operations done since the latest submission",
+           create + "a command allocator",
+           create + "the graphics command list",
+           initialize + "shared memory",
+           initialize + "the render target cache",
+           create + "the bindless CBV/SRV/UAV descriptor heap",
+           create + "the bindless sampler descriptor heap",
+           bindless + "without tessellation",
+           bindless + "with tessellation",
+           initialize + "the geometric primitive processor",
+           initialize + "the texture cache",
+           create + "the gamma ramp buffer",
+           create + "the gamma ramp upload buffer",
+           create + "the gamma ramp application root signature",
+           create + "the 256-entry table" + gamma,
+           create + "the 256-entry table" + gamma + " with perceptual luma output",
+           create + "the PWL" + gamma,
+           create + "the PWL" + gamma + " with perceptual luma output",
+           create + "the FXAA root signature",
+           create + "the FXAA compute pipeline",
+           create + "the extreme-quality FXAA compute pipeline",
+           "warning: Failed to initialize D3D12 resolve-downscale readback pipeline",
+           "warning: D3D12CommandProcessor: Failed to create occlusion query heap, using fake "
+           "sample counts",
+           "warning: D3D12CommandProcessor: Failed to allocate occlusion query readback buffer, "
+           "using fake sample counts"}));
 }
 
 TEST(D3D12CommandProcessor, MakesDoWithWhatTheDeviceHas) {
@@ -76,11 +81,17 @@ TEST(D3D12CommandProcessor, MakesDoWithWhatTheDeviceHas) {
     const char* description;
     bool is_bindless;
     bool reduces_scale;
-  } cases[] = {
-      {{.interlock = true, .scale_x = 3}, "Direct3D 12 - ROV 3x1", true, false},
-      {{.scale_y = 8, .faults = {.binding_tier_1 = true}}, "Direct3D 12 - RTV/DSV 1x7", false, true},
-      {{.interlock = true, .scale_x = 2, .faults = {.no_tiled_resources = true, .no_rasterizer_ordered_views = true}},
-       "Direct3D 12 - RTV/DSV", true, true}};
+  } cases[] = {{{.interlock = true, .scale_x = 3}, "Direct3D 12 - ROV 3x1", true, false},
+               {{.scale_y = 8, .faults = {.binding_tier_1 = true}},
+                "Direct3D 12 - RTV/DSV 1x7",
+                false,
+                true},
+               {{.interlock = true,
+                 .scale_x = 2,
+                 .faults = {.no_tiled_resources = true, .no_rasterizer_ordered_views = true}},
+                "Direct3D 12 - RTV/DSV",
+                true,
+                true}};
   for (const auto& row : cases) {
     testing::CapturedLog log(log::gpu_category(), LogLevel::kWarn);
     TestBackend gpu(row.options);
@@ -88,7 +99,10 @@ TEST(D3D12CommandProcessor, MakesDoWithWhatTheDeviceHas) {
     EXPECT_EQ(gpu.backend().bindless_resources_used(), row.is_bindless);
     EXPECT_EQ(::testing::Value(log.lines(), Contains(HasSubstr("reducing to"))), row.reduces_scale);
     const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
-    gpu.Run(BeginScene(gpu.arena()).DrawVertices(Box({0, 0, 64, 64}, {0, 0, 1, 1}), kBoxes).Resolve(frame).Swap(frame));
+    gpu.Run(BeginScene(gpu.arena())
+                .DrawVertices(Box({0, 0, 64, 64}, {0, 0, 1, 1}), kBoxes)
+                .Resolve(frame)
+                .Swap(frame));
     EXPECT_THAT(gpu.Presented().pixels, ::testing::Each(0xFFFF0000)) << row.description;
   }
 }
@@ -96,7 +110,8 @@ TEST(D3D12CommandProcessor, MakesDoWithWhatTheDeviceHas) {
 TEST(D3D12CommandProcessor, InvalidatedMemoryIsReadAgain) {
   TestBackend gpu;
   const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
-  const cmd::VertexBuffer vertices = gpu.arena().PutVertices(Box({0, 0, 64, 64}, {}), xenos::Endian{});
+  const cmd::VertexBuffer vertices =
+      gpu.arena().PutVertices(Box({0, 0, 64, 64}, {}), xenos::Endian{});
   gpu.arena().Allocate(1 << 20);  // Keeps later writes away from their pages.
   gpu.Run(BeginScene(gpu.arena()).Set(vertices).Draw({kBoxes, 3}));
   const std::function<void()> ways[] = {
@@ -106,7 +121,8 @@ TEST(D3D12CommandProcessor, InvalidatedMemoryIsReadAgain) {
   for (const auto& invalidate : ways) {
     red = 1 - red;
     // No watch sees the physical view.
-    std::memcpy(gpu.memory().TranslatePhysical(memory::PhysicalAddress{vertices.address}), Box({0, 0, 64, 64}, {red}).data(), vertices.size);
+    std::memcpy(gpu.memory().TranslatePhysical(memory::PhysicalAddress{vertices.address}),
+                Box({0, 0, 64, 64}, {red}).data(), vertices.size);
     gpu.OnGpuThread(invalidate);
     gpu.Run(gpu.NewStream().Draw({kBoxes, 3}).Resolve(frame));
     EXPECT_EQ(gpu.arena().ReadTexels(frame)[0], red * 255);
@@ -128,7 +144,8 @@ TEST(D3D12CommandProcessorDeathTest, ARemovedDeviceEndsTheProcess) {
   const auto lose_device = [] {
     TestBackend gpu;
     AddSinkToCategory(log::gpu_category(), std::make_shared<spdlog::sinks::stderr_sink_mt>());
-    compat::RemoveDevices({.reason = DXGI_ERROR_DEVICE_RESET, .breadcrumbs = {4, 5}, .completed_breadcrumbs = 1});
+    compat::RemoveDevices(
+        {.reason = DXGI_ERROR_DEVICE_RESET, .breadcrumbs = {4, 5}, .completed_breadcrumbs = 1});
     gpu.Run(BeginScene(gpu.arena()));
   };
   EXPECT_DEATH(lose_device(), "DEVICE_RESET.*op type 5 <-- FAULT.*Graphics device lost");

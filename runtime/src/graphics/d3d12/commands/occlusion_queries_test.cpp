@@ -12,8 +12,11 @@ constexpr uint32_t kFake = 1000;
 constexpr auto kBoxes = xenos::PrimitiveType::kRectangleList;
 
 // The game marks the record between the two packets.
-cmd::Stream& EndQuery(cmd::Stream& stream, uint32_t record, uint32_t marked_offset = offsetof(SampleCounts, depth_pass)) {
-  return stream.WriteMemory(cmd::InMemory(record + marked_offset, xenos::Endian{}), {SampleCounts::kEndMarker, SampleCounts::kEndMarker})
+cmd::Stream& EndQuery(cmd::Stream& stream, uint32_t record,
+                      uint32_t marked_offset = offsetof(SampleCounts, depth_pass)) {
+  return stream
+      .WriteMemory(cmd::InMemory(record + marked_offset, xenos::Endian{}),
+                   {SampleCounts::kEndMarker, SampleCounts::kEndMarker})
       .CountSamples(record);
 }
 
@@ -25,7 +28,8 @@ uint32_t Count(TestBackend& gpu, uint32_t record) {
 }
 
 TEST(OcclusionQueries, CountTheSamplesThatPassAtTheGuestsResolution) {
-  for (const BackendOptions& options : {BackendOptions{}, BackendOptions{.scale_x = 2, .scale_y = 2}}) {
+  for (const BackendOptions& options :
+       {BackendOptions{}, BackendOptions{.scale_x = 2, .scale_y = 2}}) {
     TestBackend gpu(options);
     for (const uint32_t samples_log2 : {0u, 2u}) {
       const uint32_t record = gpu.arena().Allocate(32);
@@ -46,7 +50,9 @@ TEST(OcclusionQueries, GoOnWhenTheHeapHasBeenUsedUp) {
   const uint32_t records = gpu.arena().Allocate(kCount * 32);
   cmd::Stream stream = BeginScene(gpu.arena()).Set(gpu.arena().PutVertices(Box({0, 0, 64, 1}, {})));
   for (uint32_t i = 0; i < kCount; ++i) {
-    stream.CountSamples(records + i * 32).Set(cmd::Scissor{{0, 0, static_cast<int32_t>(i % 61), 1}}).Draw({kBoxes, 3});
+    stream.CountSamples(records + i * 32)
+        .Set(cmd::Scissor{{0, 0, static_cast<int32_t>(i % 61), 1}})
+        .Draw({kBoxes, 3});
     EndQuery(stream, records + i * 32);
   }
   gpu.Run(stream);
@@ -55,9 +61,15 @@ TEST(OcclusionQueries, GoOnWhenTheHeapHasBeenUsedUp) {
 
 TEST(OcclusionQueries, AreFakedFromTheFirstThatIsNotPaired) {
   const std::function<void(TestBackend&, uint32_t record)> violations[] = {
-      [](TestBackend& gpu, uint32_t record) { gpu.Run(gpu.NewStream().CountSamples(record).CountSamples(record)); },
-      [](TestBackend& gpu, uint32_t record) { gpu.Run(gpu.NewStream().CountSamples(record).CountSamples(record + 32)); },
-      [](TestBackend& gpu, uint32_t record) { gpu.Run(EndQuery(gpu.NewStream().CountSamples(record), record + 32)); },
+      [](TestBackend& gpu, uint32_t record) {
+        gpu.Run(gpu.NewStream().CountSamples(record).CountSamples(record));
+      },
+      [](TestBackend& gpu, uint32_t record) {
+        gpu.Run(gpu.NewStream().CountSamples(record).CountSamples(record + 32));
+      },
+      [](TestBackend& gpu, uint32_t record) {
+        gpu.Run(EndQuery(gpu.NewStream().CountSamples(record), record + 32));
+      },
       [](TestBackend& gpu, uint32_t record) {
         gpu.Run(gpu.NewStream().CountSamples(record));  // The submission ends with the ring's run.
         gpu.Run(EndQuery(gpu.NewStream().Filler(), record));

@@ -43,7 +43,8 @@ class Draws : public ::testing::TestWithParam<BackendOptions> {
 };
 
 TEST_P(Draws, ATriangleReachesThePresenter) {
-  scene.DrawVertices({{{-1, 1, 0, 1}, kRedValue}, {{1, 1, 0, 1}, kRedValue}, {{-1, 0, 0, 1}, kRedValue}});
+  scene.DrawVertices(
+      {{{-1, 1, 0, 1}, kRedValue}, {{1, 1, 0, 1}, kRedValue}, {{-1, 0, 0, 1}, kRedValue}});
   const auto expected = Paint([](int x, int y) { return x + 2 * y + 1.5 < 64 ? kRed : kBlack; });
   EXPECT_EQ(Finish(scene), expected);
   EXPECT_EQ(gpu.Presented().pixels, expected);
@@ -63,8 +64,10 @@ TEST_P(Draws, EveryKindOfPrimitiveCoversItsSquare) {
       std::vector<uint16_t> indices = {0, 1, 2, 3};
       indices.resize(vertices.size());
       cmd::Stream stream = BeginScene(gpu.arena()).Set(cmd::Points{16, 16});
-      is_indexed ? stream.DrawIndexed(vertices, indices, primitive) : stream.DrawVertices(vertices, primitive);
-      EXPECT_EQ(Finish(stream), Paint([](int x, int y) { return x / 16 == 1 && y / 16 == 1 ? kRed : kBlack; }))
+      is_indexed ? stream.DrawIndexed(vertices, indices, primitive)
+                 : stream.DrawVertices(vertices, primitive);
+      EXPECT_EQ(Finish(stream),
+                Paint([](int x, int y) { return x / 16 == 1 && y / 16 == 1 ? kRed : kBlack; }))
           << static_cast<int>(primitive) << " indexed " << is_indexed;
     }
   }
@@ -72,14 +75,17 @@ TEST_P(Draws, EveryKindOfPrimitiveCoversItsSquare) {
 
 TEST_P(Draws, TexturesOfBothStagesMeetTheirConstants) {
   using namespace ucode;
-  const cmd::Words vertex_shader = Program(
-      {Exec({VertexFetch(R(1), R(0, "x"), cmd::kDefaultVertexSlot, {.stride = 8}),
-             TextureFetch(R(2), R(1, "xy"), 3, {.use_computed_lod = false})}),
-       Alloc(AllocKind::kPosition), Exec({Move(Position(), R(1))}), Alloc(AllocKind::kInterpolators),
-       ExecEnd({Alu(Vector(AluVectorOpcode::kMul, Interpolator(0), R(2), C(200)))})});
-  const cmd::Words pixel_shader = Program(
-      {Exec({TextureFetch(R(1), R(0, "xy"), 5), Alu(Vector(AluVectorOpcode::kMul, R(1), R(1), C(3)))}),
-       Alloc(AllocKind::kInterpolators), ExecEnd({Alu(Vector(AluVectorOpcode::kAdd, Color(0), R(1), R(0)))})});
+  const cmd::Words vertex_shader =
+      Program({Exec({VertexFetch(R(1), R(0, "x"), cmd::kDefaultVertexSlot, {.stride = 8}),
+                     TextureFetch(R(2), R(1, "xy"), 3, {.use_computed_lod = false})}),
+               Alloc(AllocKind::kPosition), Exec({Move(Position(), R(1))}),
+               Alloc(AllocKind::kInterpolators),
+               ExecEnd({Alu(Vector(AluVectorOpcode::kMul, Interpolator(0), R(2), C(200)))})});
+  const cmd::Words pixel_shader =
+      Program({Exec({TextureFetch(R(1), R(0, "xy"), 5),
+                     Alu(Vector(AluVectorOpcode::kMul, R(1), R(1), C(3)))}),
+               Alloc(AllocKind::kInterpolators),
+               ExecEnd({Alu(Vector(AluVectorOpcode::kAdd, Color(0), R(1), R(0)))})});
   scene.LoadShaders(vertex_shader, pixel_shader)
       .Set(gpu.arena().PutTexture({}, std::vector<uint32_t>{0x11223344}), 3)
       .Set(gpu.arena().PutTexture({}, std::vector<uint32_t>{0x55667788}), 5)
@@ -103,7 +109,8 @@ TEST_P(Draws, VerticesRewrittenInPlaceAreDrawnInTheNextFrame) {
 TEST_P(Draws, TheDepthRangeFollowsTheDepthFormatWithinASubmission) {
   gpu.Configure("readback_resolve", "none");
   const auto draw = [&](uint32_t base, DepthRenderTargetFormat format) {
-    scene.Set(cmd::DepthTarget{base, format}).DrawVertices(Box({0, 0, 64, 64}, kRedValue, 0.25f), kBoxes);
+    scene.Set(cmd::DepthTarget{base, format})
+        .DrawVertices(Box({0, 0, 64, 64}, kRedValue, 0.25f), kBoxes);
   };
   scene.Set(cmd::DepthStencil{.depth = CompareFunction::kAlways});
   draw(100, DepthRenderTargetFormat::kD24S8);
@@ -125,7 +132,9 @@ TEST_P(Draws, StencilAndBlendConstantsApply) {
       .Set(cmd::Scissor{{0, 0, 64, 8}})
       .DrawVertices(Box({0, 0, 64, 64}, {1, 1, 1, 1}), kBoxes)
       .Set(cmd::Scissor{});
-  EXPECT_EQ(Finish(scene), Paint([](int x, int y) { return x < 16 ? kRed : y < 8 ? kGreen : kBlack; }));
+  EXPECT_EQ(Finish(scene), Paint([](int x, int y) {
+              return x < 16 ? kRed : y < 8 ? kGreen : kBlack;
+            }));
 }
 
 TEST_P(Draws, BadVertexBuffersFailOnlyTheirDraw) {
@@ -139,7 +148,8 @@ TEST_P(Draws, BadVertexBuffersFailOnlyTheirDraw) {
   }
   EXPECT_EQ(Finish(scene)[0], kBlack);
   expected_failures = 3;
-  for (const char* text : {"Failed to request vertex buffer at 0x1FFFFFF0 (size 96)", "is completely invalid!", "has \"invalid\" type!"}) {
+  for (const char* text : {"Failed to request vertex buffer at 0x1FFFFFF0 (size 96)",
+                           "is completely invalid!", "has \"invalid\" type!"}) {
     EXPECT_THAT(log.lines(), ::testing::Contains(HasSubstr(text)));
   }
   gpu.Configure("gpu_allow_invalid_fetch_constants", "true");
@@ -153,20 +163,32 @@ TEST_P(Draws, OnlyWhatAShaderReadsIsUploadedAgain) {
   uint64_t last = 0;
   gpu.Run(scene);
   gpu.backend().after_draw = [&] {
-    const uint64_t place = gpu.backend().GetConstantBufferPool().Request(gpu.backend().GetCurrentFrame(), 256, 256).gpu_address / 256;
+    const uint64_t place = gpu.backend()
+                               .GetConstantBufferPool()
+                               .Request(gpu.backend().GetCurrentFrame(), 256, 256)
+                               .gpu_address /
+                           256;
     if (last) steps.push_back(place - last - 1);
     last = place;
   };
   const cmd::DrawCall draw = {kBoxes, 3};
   gpu.Run(gpu.NewStream()
-              .LoadShader(ShaderType::kPixel, Program({Alloc(AllocKind::kInterpolators), ExecEnd({Move(Color(0), C(64))})}))
+              .LoadShader(ShaderType::kPixel, Program({Alloc(AllocKind::kInterpolators),
+                                                       ExecEnd({Move(Color(0), C(64))})}))
               .DrawVertices(Box({0, 0, 8, 8}, {}), kBoxes)
               .Draw(draw)
-              .SetConstants(ShaderType::kVertex, 64, {{}}).SetConstants(ShaderType::kPixel, 62, {{}, {}}).SetConstants(ShaderType::kPixel, 65, {{}}).Draw(draw)
-              .SetConstants(ShaderType::kPixel, 63, {{}, {}}).Draw(draw)
-              .SetBools(0, 1).Draw(draw)
-              .SetRegisters(reg::SHADER_CONSTANT_511_W, {0, 0}).Draw(draw)
-              .SetFloats(reg::RB_ALPHA_REF, {0.5f}).Draw(draw));
+              .SetConstants(ShaderType::kVertex, 64, {{}})
+              .SetConstants(ShaderType::kPixel, 62, {{}, {}})
+              .SetConstants(ShaderType::kPixel, 65, {{}})
+              .Draw(draw)
+              .SetConstants(ShaderType::kPixel, 63, {{}, {}})
+              .Draw(draw)
+              .SetBools(0, 1)
+              .Draw(draw)
+              .SetRegisters(reg::SHADER_CONSTANT_511_W, {0, 0})
+              .Draw(draw)
+              .SetFloats(reg::RB_ALPHA_REF, {0.5f})
+              .Draw(draw));
   EXPECT_THAT(steps, ElementsAre(0, 0, 1, 1, 3, 2));
 }
 

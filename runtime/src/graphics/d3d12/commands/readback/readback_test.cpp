@@ -43,10 +43,13 @@ TEST(Readback, ResolvesComeBackInTheOrderOfTheirMode) {
     TestBackend gpu({.settings = order.settings});
     const cmd::Texture texture = gpu.arena().Allocate({.width = 64, .height = 64});
     gpu.Run(gpu.NewStream().Set(cmd::Target{}).Clear(1));
-    EXPECT_EQ(Observe(gpu, [&](uint32_t n) {
-      gpu.Run(gpu.NewStream().Resolve(texture, {.color_clear = n + 1}));
-      return gpu.arena().ReadTexels(texture).back();
-    }), order.seen) << order.line;
+    EXPECT_EQ(Observe(gpu,
+                      [&](uint32_t n) {
+                        gpu.Run(gpu.NewStream().Resolve(texture, {.color_clear = n + 1}));
+                        return gpu.arena().ReadTexels(texture).back();
+                      }),
+              order.seen)
+        << order.line;
   }
 }
 
@@ -57,23 +60,31 @@ TEST(Readback, ExportsComeBackInTheOrderOfTheirMode) {
   for (const Order& order : cases) {
     TestBackend gpu({.settings = order.settings});
     const uint32_t address = gpu.arena().Allocate(4096, 4096);
-    gpu.Run(SetExportStream(BeginScene(gpu.arena()).LoadShader(ShaderType::kVertex, ExportingVertexShader()), 0, address, 1));
-    EXPECT_EQ(Observe(gpu, [&](uint32_t n) {
-      gpu.Run(gpu.NewStream().DrawVertices({{{}, {0, 0, 0, static_cast<float>(n)}}}, PrimitiveType::kPointList));
-      return static_cast<uint32_t>(FloatAt(gpu, address + 12));
-    }), order.seen) << order.line;
+    gpu.Run(SetExportStream(
+        BeginScene(gpu.arena()).LoadShader(ShaderType::kVertex, ExportingVertexShader()), 0,
+        address, 1));
+    EXPECT_EQ(Observe(gpu,
+                      [&](uint32_t n) {
+                        gpu.Run(gpu.NewStream().DrawVertices(
+                            {{{}, {0, 0, 0, static_cast<float>(n)}}}, PrimitiveType::kPointList));
+                        return static_cast<uint32_t>(FloatAt(gpu, address + 12));
+                      }),
+              order.seen)
+        << order.line;
   }
 }
 
 TEST(Readback, OldBytesOfOneExportStreamNeverLandInAnother) {
   TestBackend gpu;
   const uint32_t a = gpu.arena().Allocate(3 * 4096, 4096), b = a + 4096, c = b + 4096;
-  cmd::Stream stream = BeginScene(gpu.arena()).LoadShader(ShaderType::kVertex, ExportingVertexShader(2));
+  cmd::Stream stream =
+      BeginScene(gpu.arena()).LoadShader(ShaderType::kVertex, ExportingVertexShader(2));
   SetExportStream(stream, 0, a, 1);
   SetExportStream(stream, 1, b, 1).DrawVertices({{{}, {1}}}, PrimitiveType::kPointList);
   SetExportStream(stream, 1, c, 1).DrawVertices({{{}, {2}}}, PrimitiveType::kPointList);
   gpu.Run(stream);
-  EXPECT_THAT((std::array{FloatAt(gpu, a), FloatAt(gpu, b), FloatAt(gpu, c)}), ElementsAre(2, 1, 2));
+  EXPECT_THAT((std::array{FloatAt(gpu, a), FloatAt(gpu, b), FloatAt(gpu, c)}),
+              ElementsAre(2, 1, 2));
 }
 
 TEST(Readback, IndexedDrawsExportWithAndWithoutPixels) {
@@ -81,11 +92,13 @@ TEST(Readback, IndexedDrawsExportWithAndWithoutPixels) {
     TestBackend gpu(options);
     for (const bool is_culled : {false, true}) {
       const uint32_t address = gpu.arena().Allocate(4096, 4096);
-      cmd::Stream stream = BeginScene(gpu.arena()).LoadShader(ShaderType::kVertex, ExportingVertexShader());
+      cmd::Stream stream =
+          BeginScene(gpu.arena()).LoadShader(ShaderType::kVertex, ExportingVertexShader());
       gpu.Run(SetExportStream(stream, 0, address, 4)
                   .Set(cmd::Rasterizer{.cull_front = is_culled, .cull_back = is_culled})
                   .DrawIndexed({{{}, {5}}, {{}, {6}}, {{}, {7}}, {{}, {8}}}, {3, 0, 2}));
-      for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(FloatAt(gpu, address + i * 16), i == 1 ? 0 : 5 + i) << options;
+      for (uint32_t i = 0; i < 4; ++i)
+        EXPECT_EQ(FloatAt(gpu, address + i * 16), i == 1 ? 0 : 5 + i) << options;
     }
   }
 }
@@ -96,15 +109,18 @@ TEST(Readback, TooManyRangesAreDroppedWithTheirCopiesInFlight) {
   std::vector<cmd::Texture> textures(300, frame);
   for (cmd::Texture& texture : textures) texture = gpu.arena().Allocate(frame);
   const auto count_written = [&](uint32_t color) {
-    cmd::Stream stream = gpu.NewStream().Set(cmd::Target{}).Resolve(textures[0], {.color_clear = color});
+    cmd::Stream stream =
+        gpu.NewStream().Set(cmd::Target{}).Resolve(textures[0], {.color_clear = color});
     for (int pass = 0; pass < 2; ++pass) {
       for (const cmd::Texture& texture : textures) stream.Resolve(texture);
     }
     gpu.Run(stream.Swap(frame));
-    return std::ranges::count_if(textures, [&](const auto& texture) { return gpu.arena().ReadTexels(texture)[0] == color; });
+    return std::ranges::count_if(
+        textures, [&](const auto& texture) { return gpu.arena().ReadTexels(texture)[0] == color; });
   };
   EXPECT_EQ(count_written(1), 299);
-  EXPECT_THAT(count_written(2), ::testing::AnyOf(43, 44)) << "only those that were dropped are read anew";
+  EXPECT_THAT(count_written(2), ::testing::AnyOf(43, 44))
+      << "only those that were dropped are read anew";
   for (int i = 0; i < 61; ++i) gpu.Run(gpu.NewStream().Swap(frame));
   EXPECT_EQ(count_written(3), 299);
 }
@@ -131,9 +147,14 @@ std::vector<std::vector<uint8_t>> ResolveNoise(BackendOptions options) {
               .DrawVertices(screen, PrimitiveType::kRectangleList));
 
   std::vector<std::vector<uint8_t>> results;
-  for (const TextureFormat format : {TextureFormat::k_8, TextureFormat::k_8_8, TextureFormat::k_8_8_8_8, TextureFormat::k_16_16_16_16}) {
-    for (const cmd::Rectangle area : {cmd::Rectangle{0, 0, kSize, kSize}, {0, 0, 8, 8}, {40, 104, 112, 120}, {168, 200, 248, 240}}) {
-      const cmd::Texture texture = gpu.arena().Allocate({.width = kSize, .height = kSize, .format = format, .endian = {}});
+  for (const TextureFormat format : {TextureFormat::k_8, TextureFormat::k_8_8,
+                                     TextureFormat::k_8_8_8_8, TextureFormat::k_16_16_16_16}) {
+    for (const cmd::Rectangle area : {cmd::Rectangle{0, 0, kSize, kSize},
+                                      {0, 0, 8, 8},
+                                      {40, 104, 112, 120},
+                                      {168, 200, 248, 240}}) {
+      const cmd::Texture texture =
+          gpu.arena().Allocate({.width = kSize, .height = kSize, .format = format, .endian = {}});
       gpu.Run(gpu.NewStream().Resolve(texture, {.area = area}));
       const std::vector<uint8_t> bytes = gpu.arena().ReadTexels<uint8_t>(texture);
       const int32_t pixel = static_cast<int32_t>(bytes.size() / noise.size());
@@ -150,12 +171,16 @@ std::vector<std::vector<uint8_t>> ResolveNoise(BackendOptions options) {
 
 TEST(Readback, ScaledResolvesEqualUnscaledOnes) {
   const auto expected = ResolveNoise({});
-  const BackendOptions cases[] = {
-      {.scale_x = 2, .scale_y = 2},
-      {.bindless = false, .interlock = true, .scale_x = 3, .scale_y = 2, .settings = {{"readback_resolve_half_pixel_offset", "true"}}}};
+  const BackendOptions cases[] = {{.scale_x = 2, .scale_y = 2},
+                                  {.bindless = false,
+                                   .interlock = true,
+                                   .scale_x = 3,
+                                   .scale_y = 2,
+                                   .settings = {{"readback_resolve_half_pixel_offset", "true"}}}};
   for (const BackendOptions& options : cases) {
     const auto scaled = ResolveNoise(options);
-    for (size_t i = 0; i < expected.size(); ++i) EXPECT_TRUE(scaled[i] == expected[i]) << options << ", case " << i;
+    for (size_t i = 0; i < expected.size(); ++i)
+      EXPECT_TRUE(scaled[i] == expected[i]) << options << ", case " << i;
   }
 }
 
@@ -163,7 +188,9 @@ TEST(Readback, TheHalfPixelOffsetTakesTheMiddleHostPixel) {
   TestBackend gpu({.scale_x = 3, .scale_y = 3});
   const cmd::Texture texture = gpu.arena().Allocate({.width = 64, .height = 64});
   // Only the middle of pixel (5, 2).
-  gpu.Run(BeginScene(gpu.arena()).DrawVertices(Box({16, 7, 17, 8}, {1, 1, 1, 1}, 0, 192), PrimitiveType::kRectangleList));
+  gpu.Run(
+      BeginScene(gpu.arena())
+          .DrawVertices(Box({16, 7, 17, 8}, {1, 1, 1, 1}, 0, 192), PrimitiveType::kRectangleList));
   for (const bool takes_middle : {false, true}) {
     gpu.Configure("readback_resolve_half_pixel_offset", takes_middle ? "true" : "false");
     gpu.Run(gpu.NewStream().Resolve(texture));

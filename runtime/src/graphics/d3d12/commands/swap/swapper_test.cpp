@@ -16,16 +16,20 @@ using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
-cmd::Texture PutFlat(TestBackend& gpu, uint32_t width, uint32_t texel, xenos::TextureFormat format = xenos::TextureFormat::k_8_8_8_8) {
-  return gpu.arena().PutTexture({.width = width, .height = 8, .format = format}, std::vector(width * 8, texel));
+cmd::Texture PutFlat(TestBackend& gpu, uint32_t width, uint32_t texel,
+                     xenos::TextureFormat format = xenos::TextureFormat::k_8_8_8_8) {
+  return gpu.arena().PutTexture({.width = width, .height = 8, .format = format},
+                                std::vector(width * 8, texel));
 }
 
 TEST(Swap, ShowsTheShareThatThePacketNames) {
   const struct {
     uint32_t packet, guest, host, shown;
-  } cases[] = {{0, 1280, 2560, 2560}, {640, 1280, 2560, 1280}, {2000, 1280, 1280, 1280}, {1, 4, 6, 2},
-               {1, 100, 10, 1}, {0, 0, 64, 64}, {100, 0, 64, 64}, {0, 32, 0, 32}};
-  for (const auto& row : cases) EXPECT_EQ(GetSwapOutputExtent(row.packet, row.guest, row.host), row.shown) << &row - cases;
+  } cases[] = {{0, 1280, 2560, 2560}, {640, 1280, 2560, 1280}, {2000, 1280, 1280, 1280},
+               {1, 4, 6, 2},          {1, 100, 10, 1},         {0, 0, 64, 64},
+               {100, 0, 64, 64},      {0, 32, 0, 32}};
+  for (const auto& row : cases)
+    EXPECT_EQ(GetSwapOutputExtent(row.packet, row.guest, row.host), row.shown) << &row - cases;
 
   TestBackend gpu({.scale_x = 2, .scale_y = 3});
   const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
@@ -43,14 +47,18 @@ TEST(Swap, EachFrameGoesThroughTheRampOfItsFormat) {
   for (const bool bindless : {true, false}) {
     TestBackend gpu({.bindless = bindless});
     const cmd::Texture bytes = PutFlat(gpu, 8, 0x00030201);
-    const cmd::Texture ten_bits = PutFlat(gpu, 8, 12 << 20 | 8 << 10 | 4, xenos::TextureFormat::k_2_10_10_10);
+    const cmd::Texture ten_bits =
+        PutFlat(gpu, 8, 12 << 20 | 8 << 10 | 4, xenos::TextureFormat::k_2_10_10_10);
     for (uint16_t frame = 0; frame < 2; ++frame) {
-      const std::array<uint16_t, 3> entries[] = {{}, {uint16_t(1023 * frame), 1, 1}, {1, 341, 1}, {1, 1, 682}};
+      const std::array<uint16_t, 3> entries[] = {
+          {}, {uint16_t(1023 * frame), 1, 1}, {1, 341, 1}, {1, 1, 682}};
       gpu.Run(gpu.NewStream().SetGammaTable(entries).Swap(bytes));
       EXPECT_THAT(gpu.Presented().pixels, Each(0xFFAA5500 + 255 * frame));
 
       const auto third = static_cast<uint16_t>(341 << 6);
-      const std::array<cmd::Stream::GammaPiece, 3> pieces[] = {{{{0, uint16_t(2 * third * frame)}}}, {{{}, {third, third}, {third, uint16_t(2 * third)}}}};
+      const std::array<cmd::Stream::GammaPiece, 3> pieces[] = {
+          {{{0, uint16_t(2 * third * frame)}}},
+          {{{}, {third, third}, {third, uint16_t(2 * third)}}}};
       gpu.Run(gpu.NewStream().SetGammaPieces(pieces).Swap(ten_bits));
       EXPECT_THAT(gpu.Presented().pixels, Each(0xFFAA5500 + 0x55 * frame));
     }
@@ -62,7 +70,9 @@ TEST(Swap, FxaaSoftensStairsAtEverySize) {
   for (const bool bindless : {true, false}) {
     TestBackend gpu({.bindless = bindless});
     const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
-    gpu.Run(BeginScene(gpu.arena()).DrawVertices({{{-1, 1, 0, 1}}, {{1, 1, 0, 1}}, {{-1, 0.9f, 0, 1}}}).Resolve(frame));
+    gpu.Run(BeginScene(gpu.arena())
+                .DrawVertices({{{-1, 1, 0, 1}}, {{1, 1, 0, 1}}, {{-1, 0.9f, 0, 1}}})
+                .Resolve(frame));
     std::set<std::vector<uint32_t>> pictures;
     for (const Effect effect : {Effect::kNone, Effect::kFxaa, Effect::kFxaaExtreme}) {
       gpu.processor().SetDesiredSwapPostEffect(effect);
@@ -83,23 +93,28 @@ TEST(Swap, WithoutAFrontBufferOrPresenterTheFrameStaysOpen) {
   for (const bool has_presenter : {true, false}) {
     TestBackend gpu({.has_presenter = has_presenter});
     testing::CapturedLog log(log::gpu_category(), LogLevel::kError);
-    gpu.Run(BeginScene(gpu.arena()).SetRegisters(reg::SHADER_CONSTANT_FETCH_00_0, {3, 1, 2, 3, 4, 5}).SwapPacket(0, 8, 8));
-    EXPECT_THAT(log.lines(), ElementsAre(has_presenter
-        ? "error: IssueSwap: RequestSwapTexture failed - fetch0: 00000003 00000001 00000002 00000003 00000004 00000005"
-        : "error: IssueSwap: presenter is null"));
+    gpu.Run(BeginScene(gpu.arena())
+                .SetRegisters(reg::SHADER_CONSTANT_FETCH_00_0, {3, 1, 2, 3, 4, 5})
+                .SwapPacket(0, 8, 8));
+    EXPECT_THAT(log.lines(),
+                ElementsAre(has_presenter ? "error: IssueSwap: RequestSwapTexture failed - fetch0: "
+                                            "00000003 00000001 00000002 00000003 00000004 00000005"
+                                          : "error: IssueSwap: presenter is null"));
     EXPECT_TRUE(gpu.backend().frame_open());
   }
 }
 
 TEST(Swap, IsCapturedAndTracedAtTheConfiguredTimes) {
   testing::TempFolder folder;
-  TestBackend gpu({.settings = {{"d3d12_debug_swap_capture_path", (folder / "new/frame.bmp").string()},
-                                {"d3d12_debug_swap_capture_after", "2"},
-                                {"d3d12_debug_swap_capture_interval", "3"},
-                                {"d3d12_debug_swap_capture_limit", "2"},
-                                {"d3d12_debug_swap_trace_interval", "5"}}});
+  TestBackend gpu(
+      {.settings = {{"d3d12_debug_swap_capture_path", (folder / "new/frame.bmp").string()},
+                    {"d3d12_debug_swap_capture_after", "2"},
+                    {"d3d12_debug_swap_capture_interval", "3"},
+                    {"d3d12_debug_swap_capture_limit", "2"},
+                    {"d3d12_debug_swap_trace_interval", "5"}}});
   testing::CapturedLog log(log::gpu_category(), LogLevel::kInfo);
-  gpu.Run(gpu.NewStream().Swap(PutFlat(gpu, 8, 0, xenos::TextureFormat::k_2_10_10_10)));  // Cannot be captured.
+  gpu.Run(gpu.NewStream().Swap(
+      PutFlat(gpu, 8, 0, xenos::TextureFormat::k_2_10_10_10)));  // Cannot be captured.
   for (uint32_t swap = 1; swap <= 9; ++swap) {
     std::vector<uint32_t> texels(3 * 2);
     std::iota(texels.begin(), texels.end(), 0x40200000 | swap << 8);
@@ -107,12 +122,15 @@ TEST(Swap, IsCapturedAndTracedAtTheConfiguredTimes) {
   }
   for (const auto& [name, swap] : {std::pair{"new/frame_1.bmp", 2}, {"new/frame_2.bmp", 5}}) {
     std::string pixels;
-    for (const int red : {3, 4, 5, 0, 1, 2}) pixels += {'\x20', static_cast<char>(swap), static_cast<char>(red), '\xFF'};
+    for (const int red : {3, 4, 5, 0, 1, 2})
+      pixels += {'\x20', static_cast<char>(swap), static_cast<char>(red), '\xFF'};
     EXPECT_THAT(testing::ReadText(folder / name), ::testing::EndsWith(pixels));
   }
   EXPECT_FALSE(std::filesystem::exists(folder / "new/frame_3.bmp"));
-  EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("#1: "), HasSubstr("#2: packet=3x2 "), HasSubstr("#3: "), HasSubstr("Wrote 3x2 "),
-                                       HasSubstr("#5: "), HasSubstr("frame_2.bmp"), HasSubstr("#10: ")));
+  EXPECT_THAT(log.lines(),
+              ElementsAre(HasSubstr("#1: "), HasSubstr("#2: packet=3x2 "), HasSubstr("#3: "),
+                          HasSubstr("Wrote 3x2 "), HasSubstr("#5: "), HasSubstr("frame_2.bmp"),
+                          HasSubstr("#10: ")));
 }
 
 }  // namespace

@@ -6,7 +6,8 @@
 namespace orvane::graphics::d3d12 {
 
 // The corners of a rectangle list's rectangle, in pixels of a target that is `size` square.
-std::vector<cmd::Vertex> Box(const cmd::Rectangle& area, const cmd::Float4& value, float depth = 0, uint32_t size = 64);
+std::vector<cmd::Vertex> Box(const cmd::Rectangle& area, const cmd::Float4& value, float depth = 0,
+                             uint32_t size = 64);
 
 // A new stream that has set and cleared a target of 64 by 64, and loaded the plain shaders.
 cmd::Stream BeginScene(cmd::Arena& arena, const cmd::Target& target = {});
@@ -16,6 +17,7 @@ cmd::Stream BeginScene(cmd::Arena& arena, const cmd::Target& target = {});
 inline constexpr uint32_t kFirstExportStream = 10;
 cmd::Words ExportingVertexShader(uint32_t stream_count = 1);
 // Room for four big-endian floats per element.
-cmd::Stream& SetExportStream(cmd::Stream& stream, uint32_t number, uint32_t address, uint32_t element_count);
+cmd::Stream& SetExportStream(cmd::Stream& stream, uint32_t number, uint32_t address,
+                             uint32_t element_count);
 
 }  // namespace orvane::graphics::d3d12

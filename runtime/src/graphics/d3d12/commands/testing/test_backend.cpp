@@ -30,8 +30,9 @@ class TestGraphicsSystem final : public GraphicsSystem {
 }  // namespace
 
 std::ostream& operator<<(std::ostream& out, const BackendOptions& options) {
-  return out << (options.interlock ? "rov" : "rtv") << (options.bindless ? " bindless " : " bindful ")
-             << options.scale_x << 'x' << options.scale_y << " creation " << static_cast<int>(options.pipeline_creation)
+  return out << (options.interlock ? "rov" : "rtv")
+             << (options.bindless ? " bindless " : " bindful ") << options.scale_x << 'x'
+             << options.scale_y << " creation " << static_cast<int>(options.pipeline_creation)
              << (options.is_strict ? "" : " lenient");
 }
 
@@ -39,15 +40,18 @@ std::vector<BackendOptions> AllBackends() {
   return {{}, {.bindless = false}, {.interlock = true}, {.bindless = false, .interlock = true}};
 }
 
-bool TestCommandProcessor::IssueDraw(xenos::PrimitiveType primitive, uint32_t count, const DrawIndexBuffer* indices, bool is_major_mode_explicit) {
+bool TestCommandProcessor::IssueDraw(xenos::PrimitiveType primitive, uint32_t count,
+                                     const DrawIndexBuffer* indices, bool is_major_mode_explicit) {
   if (forgets_everything) draws().ForgetEverything();
-  const bool is_drawn = D3D12CommandProcessor::IssueDraw(primitive, count, indices, is_major_mode_explicit);
+  const bool is_drawn =
+      D3D12CommandProcessor::IssueDraw(primitive, count, indices, is_major_mode_explicit);
   failed_draws += !is_drawn;
   if (after_draw) after_draw();
   return is_drawn;
 }
 
-BackendEnvironment::BackendEnvironment(const BackendOptions& options) : devices_(options.faults, options.is_strict) {
+BackendEnvironment::BackendEnvironment(const BackendOptions& options)
+    : devices_(options.faults, options.is_strict) {
   using Creation = BackendOptions::Creation;
   const auto text = [](bool value) { return value ? "true" : "false"; };
   const bool at_once = options.pipeline_creation == Creation::kAtOnce;
@@ -57,7 +61,8 @@ BackendEnvironment::BackendEnvironment(const BackendOptions& options) : devices_
   Configure("draw_resolution_scale_y", std::to_string(options.scale_y));
   Configure("async_shader_compilation", text(!at_once));
   Configure("d3d12_pipeline_creation_threads", at_once ? "0" : "2");
-  Configure("d3d12_async_pipeline_wait_at_submission", text(options.pipeline_creation == Creation::kAwaitedAtSubmission));
+  Configure("d3d12_async_pipeline_wait_at_submission",
+            text(options.pipeline_creation == Creation::kAwaitedAtSubmission));
   Configure("readback_resolve", "full");
   for (const auto& [name, value] : options.settings) Configure(name, value);
 }
@@ -73,13 +78,15 @@ void BackendEnvironment::Configure(const std::string& name, const std::string& v
 }
 
 TestBackend::TestBackend(const BackendOptions& options)
-    : BackendEnvironment(options), TestGpu(std::make_unique<TestGraphicsSystem>(options.has_presenter)) {
+    : BackendEnvironment(options),
+      TestGpu(std::make_unique<TestGraphicsSystem>(options.has_presenter)) {
   OnGpuThread([] {});  // Behind its set-up.
 }
 
 void TestBackend::Settle() {
   OnGpuThread([this] {
-    while (backend().caches().pipelines->IsCreatingPipelines()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (backend().caches().pipelines->IsCreatingPipelines())
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_TRUE(backend().AwaitAllQueueOperationsCompletion());
   });
 }

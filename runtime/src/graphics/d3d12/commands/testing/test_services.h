@@ -1,6 +1,6 @@
 // For the tests of one cache: the command processor's services on a strict device, without packets
-// and without the other caches. The test fails on reports of the device. (test_backend.h has the whole
-// backend.)
+// and without the other caches. The test fails on reports of the device. (test_backend.h has the
+// whole backend.)
 //
 //   TestServices services({.bindless = false});
 //   D3D12SharedMemory shared_memory(services, memory, trace_writer);
