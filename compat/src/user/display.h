@@ -22,7 +22,11 @@ struct Monitor {
   RECT bounds;
   RECT work_area;
   UINT dpi;
+  double refresh_rate = 0;  // in hertz; 0 where it is not known
 };
+
+// Of the display's monitor; the usual 60 where that does not say.
+double RefreshRateOf(HMONITOR monitor);
 
 // The monitor that shows most of the rectangle or, when none does, the nearest one.
 size_t NearestMonitor(const std::vector<Monitor>& monitors, const RECT& rect);

@@ -62,6 +62,13 @@ void TellDpi(HWND window, UINT old_dpi, UINT dpi) {
 
 }  // namespace
 
+double RefreshRateOf(HMONITOR handle) {
+  constexpr double kUsual = 60, kLeast = 10;
+  const auto monitors = display().Monitors();
+  const Monitor* const monitor = MonitorOf(monitors, handle);
+  return monitor && monitor->refresh_rate >= kLeast ? monitor->refresh_rate : kUsual;
+}
+
 void ReportMonitorChange() {
   TellAllWindows(WM_DISPLAYCHANGE, [](HWND window) {
     constexpr WPARAM kBitsPerPixel = 32;

@@ -12,6 +12,7 @@
 #include "kernel/process/modules.h"
 #include "kernel/sync/waitable.h"
 #include "swap_chain.h"
+#include "user/display.h"
 
 namespace compat::d3d12 {
 namespace {
@@ -50,7 +51,7 @@ class Output final : public ComObject<IDXGIOutput, IDXGIObject> {
   }
 
   HRESULT WaitForVBlank() override {
-    AwaitVerticalBlank();
+    AwaitVerticalBlank(monitor_);
     return S_OK;
   }
 
@@ -133,9 +134,9 @@ const BuiltInModule dxgi_module("dxgi.dll", {
 
 }  // namespace
 
-void AwaitVerticalBlank() {
-  constexpr uint64_t kFrame = 1'000'000'000 / 60;
-  const uint64_t next = (MonotonicNow() / kFrame + 1) * kFrame;
+void AwaitVerticalBlank(HMONITOR monitor) {
+  const auto frame = static_cast<uint64_t>(1e9 / RefreshRateOf(monitor));
+  const uint64_t next = (MonotonicNow() / frame + 1) * frame;
   Wait({}, {.deadline = next});
 }
 

@@ -132,7 +132,9 @@ HRESULT SwapChain::Present(UINT sync_interval, UINT flags) {
     return removal->reason == DXGI_ERROR_DEVICE_RESET ? removal->reason : DXGI_ERROR_DEVICE_REMOVED;
   }
   if (flags & DXGI_PRESENT_TEST) return S_OK;
-  for (UINT i = 0; i < sync_interval; ++i) AwaitVerticalBlank();
+  for (UINT i = 0; i < sync_interval; ++i) {
+    AwaitVerticalBlank(MonitorFromWindow(window_, MONITOR_DEFAULTTONEAREST));
+  }
   const Resource* const buffer = Resource::From(buffers_[current_].Get());
   const std::shared_ptr<Picture> picture = PictureOf(window_);
   last_present_ = engine_->Submit(

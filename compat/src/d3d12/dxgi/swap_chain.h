@@ -14,7 +14,7 @@
 namespace compat::d3d12 {
 
 // Sleeps until the monitor begins its next picture.
-void AwaitVerticalBlank();
+void AwaitVerticalBlank(HMONITOR monitor);
 
 class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain2, IDXGISwapChain1,
                                          IDXGISwapChain, IDXGIObject> {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <sstream>
 #include <utility>
 
@@ -73,13 +74,39 @@ UINT MonitorList::ReadDpi() {
   return Display::kDefaultDpi;
 }
 
+// Of the controller that scans that part of the screen out.
+double MonitorList::ReadRefreshRate(const RECT& bounds) {
+  if (screen_change_event_ == 0) return 0;
+  xcb_connection_t* const xcb = connection_.xcb();
+  const auto screen =
+      connection_.Await(xcb_randr_get_screen_resources_current_reply,
+                        xcb_randr_get_screen_resources_current(xcb, connection_.root()));
+  if (!screen) return 0;
+  const std::span modes(xcb_randr_get_screen_resources_current_modes(screen.get()),
+                        screen->num_modes);
+  for (const xcb_randr_crtc_t id :
+       std::span(xcb_randr_get_screen_resources_current_crtcs(screen.get()), screen->num_crtcs)) {
+    const auto crtc = connection_.Await(xcb_randr_get_crtc_info_reply,
+                                        xcb_randr_get_crtc_info(xcb, id, screen->config_timestamp));
+    if (!crtc || !Intersection(RectAt({crtc->x, crtc->y}, {crtc->width, crtc->height}), bounds))
+      continue;
+    const auto mode = std::ranges::find(modes, crtc->mode, &xcb_randr_mode_info_t::id);
+    if (mode == modes.end() || mode->htotal == 0 || mode->vtotal == 0) continue;
+    double rate = static_cast<double>(mode->dot_clock) / mode->htotal / mode->vtotal;
+    if (mode->mode_flags & XCB_RANDR_MODE_FLAG_INTERLACE) rate *= 2;
+    if (mode->mode_flags & XCB_RANDR_MODE_FLAG_DOUBLE_SCAN) rate /= 2;
+    return rate;
+  }
+  return 0;
+}
+
 std::vector<Monitor> MonitorList::Read() {
   const std::optional<RECT> work_area = ReadWorkArea();
   const UINT dpi = ReadDpi();
   std::vector<Monitor> monitors;
   for (const RECT& bounds : ReadBounds()) {
-    monitors.push_back(
-        {bounds, Intersection(bounds, work_area.value_or(bounds)).value_or(bounds), dpi});
+    monitors.push_back({bounds, Intersection(bounds, work_area.value_or(bounds)).value_or(bounds),
+                        dpi, ReadRefreshRate(bounds)});
   }
   return monitors;
 }

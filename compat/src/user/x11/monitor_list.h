@@ -23,6 +23,7 @@ class MonitorList {
   std::vector<RECT> ReadBounds();
   std::optional<RECT> ReadWorkArea();
   UINT ReadDpi();
+  double ReadRefreshRate(const RECT& bounds);
 
   Connection& connection_;
   uint8_t screen_change_event_ = 0;  // 0 without RandR

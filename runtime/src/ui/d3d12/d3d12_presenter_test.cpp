@@ -9,6 +9,7 @@
 #include "testing/long_tests.h"
 #include "ui/d3d12/testing/presentation_test.h"
 #include "ui/presenter/paint_flow.h"
+#include "user/display.h"
 #include "user/x11/testing/test_desktop.h"
 
 namespace orvane::ui::d3d12 {
@@ -293,6 +294,20 @@ TEST_F(OnADesktop, TheServerShowsThePictureBetweenBars) {
       return shown.height == height && Distance(shown, frame, {{}, 0, top, 1280, 720}) == 0;
     })) << height;
   }
+}
+
+TEST_F(OnADesktop, PresentsWaitForASlowMonitor) {
+  // 2000 x 1100 dots at 44 MHz.
+  TestDesktop::Run(
+      "xrandr --newmode slow 44 1920 1940 1960 2000 1080 1085 1090 1100 && "
+      "xrandr --addmode screen slow && xrandr --output screen --mode slow");
+  ASSERT_TRUE(compat::Await([&] {
+    return compat::RefreshRateOf(MonitorFromWindow(window_.hwnd(), MONITOR_DEFAULTTONULL)) == 20;
+  }));
+  cvar::SetFlagByName("present_vsync", "true");
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 6; ++i) presenter_->PaintFromUIThread(/*force_paint=*/true);
+  EXPECT_GE(std::chrono::steady_clock::now() - start, 5 * std::chrono::milliseconds(50));
 }
 
 }  // namespace

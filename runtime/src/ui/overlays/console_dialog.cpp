@@ -55,6 +55,7 @@ void ConsoleDialog::OnDraw(ImGuiIO& io) {
 }
 
 void ConsoleDialog::DrawFilters() {
+  ImGui::AlignTextToFramePadding();
   ImGui::TextUnformatted("Level:");
   ImGui::SameLine();
   ImGui::SetNextItemWidth(80);

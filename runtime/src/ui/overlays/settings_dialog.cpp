@@ -46,6 +46,7 @@ ImGuiTreeNodeFlags SelectedIf(bool is_selected) {
 
 void DrawVariable(const cvar::FlagEntry& entry) {
   const LifecycleLook look = LookOf(entry.lifecycle);
+  ImGui::AlignTextToFramePadding();
   ImGui::TextColored(look.color, "%-20s", entry.name.c_str());
   // A disabled row has most need to say why.
   if (ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) {

@@ -1,0 +1,122 @@
+// The overlays of a plain application on a desktop, as its user meets them.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <future>
+#include <string>
+
+#include "testing/temp_folder.h"
+#include "user/x11/testing/test_desktop.h"
+
+namespace orvane {
+namespace {
+
+using compat::Await;
+
+constexpr uint32_t kPicture = 0x000080;
+
+// Positions are logical pixels of a window of 960 x 540. The parameter is the desktop's DPI.
+class Overlays : public ::testing::TestWithParam<int> {
+ protected:
+  static constexpr POINT kInLeftBar{5, 200};
+  static constexpr RECT kCommandLine{8, 514, 952, 532};
+
+  Overlays() {
+    std::filesystem::copy(PLAIN_APP, folder_ / "plain_app");
+    desktop_.Run("echo 'Xft.dpi: " + std::to_string(GetParam()) + "' | xrdb -nocpp -merge");
+  }
+  // After a failure; the program goes with its desktop.
+  ~Overlays() override {
+    if (status_.valid()) desktop_.EndServer();
+  }
+
+  void Start() {
+    const std::string command = "cd '" + folder_.path().string() +
+                                "' && timeout 200 ./plain_app --window_width 960 "
+                                "--window_height 540 >output 2>&1";
+    status_ = std::async(std::launch::async, [command] { return std::system(command.c_str()); });
+    window_ = desktop_.AwaitWindow("plain");
+    ASSERT_TRUE(Await([&] { return At({480, 200}) == kPicture; }));
+  }
+  void End() {
+    desktop_.Close(window_);
+    EXPECT_EQ(status_.get(), 0) << testing::ReadText(folder_ / "output");
+  }
+
+  LONG Physical(LONG logical) const { return logical * GetParam() / 96; }
+  uint32_t At(POINT at) const {
+    return desktop_.PixelAt(window_, {Physical(at.x), Physical(at.y)});
+  }
+  void Click(POINT at) const { desktop_.Click(window_, {Physical(at.x), Physical(at.y)}); }
+  void Type(const std::string& text) const { desktop_.Run("xdotool type '" + text + "'"); }
+
+  // Only text, and its cursor, have that much red.
+  bool HasText(const RECT& area) const {
+    const compat::Image image = desktop_.Screenshot(window_);
+    for (LONG y = Physical(area.top); y < Physical(area.bottom); ++y) {
+      for (LONG x = Physical(area.left); x < Physical(area.right); ++x) {
+        if ((image.pixels.at(y * image.width + x) >> 16 & 0xFF) > 0x58) return true;
+      }
+    }
+    return false;
+  }
+  bool ShowsText(const RECT& area) const {
+    return Await([&] { return HasText(area); });
+  }
+
+  testing::TempFolder folder_;
+  compat::TestDesktop desktop_;
+  compat::TestDesktop::WindowId window_ = 0;
+  std::future<int> status_;
+};
+
+TEST_P(Overlays, ConsoleSetsAVariableAndDebugOverlayCountsFrames) {
+  Start();
+  EXPECT_EQ(At(kInLeftBar), 0u);
+  desktop_.Press("grave");
+  ASSERT_TRUE(ShowsText(kCommandLine));
+  Type("present_letterbox false");
+  desktop_.Press("Return");
+  EXPECT_TRUE(Await([&] { return At(kInLeftBar) == kPicture; }));
+  // The answer is the last line, and shorter than any of the log.
+  EXPECT_TRUE(Await([&] { return HasText({8, 498, 200, 508}) && !HasText({200, 498, 900, 508}); }));
+  desktop_.Press("grave");
+  EXPECT_TRUE(Await([&] { return At({5, 500}) == kPicture; }));
+
+  desktop_.Press("F3");
+  EXPECT_TRUE(ShowsText({18, 34, 220, 44}));     // the frame rate
+  EXPECT_TRUE(ShowsText({300, 520, 660, 532}));  // the watermark
+  End();
+}
+
+TEST_P(Overlays, ReboundKeySurvivesARestart) {
+  constexpr RECT kSearch{68, 84, 672, 100};
+  constexpr RECT kRowsButTheFirst{240, 130, 640, 500};
+  Start();
+  desktop_.Press("F4");
+  ASSERT_TRUE(ShowsText(kRowsButTheFirst));
+  Click({300, 92});
+  ASSERT_TRUE(ShowsText(kSearch));
+  Type("bind_console");
+  ASSERT_TRUE(Await([&] { return !HasText(kRowsButTheFirst); }));
+  const uint32_t before = At({480, 122});
+  Click({560, 113});  // Rebind
+  ASSERT_TRUE(Await([&] { return At({480, 122}) != before; }));
+  desktop_.Press("F5");
+  ASSERT_TRUE(Await([&] { return At({480, 122}) == before; }));
+  Click({100, 518});  // Save to config
+  ASSERT_TRUE(Await([&] {
+    return testing::ReadText(folder_ / "plain.toml").find("\"F5\"") != std::string::npos;
+  }));
+  End();
+
+  Start();
+  desktop_.Press("F5");
+  EXPECT_TRUE(ShowsText(kCommandLine));
+  End();
+}
+
+INSTANTIATE_TEST_SUITE_P(Dpi, Overlays, ::testing::Values(96, 144));
+
+}  // namespace
+}  // namespace orvane
