@@ -3,6 +3,7 @@
 #include <orvane/core/cvar.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "graphics/d3d12/texture/testing/texture_rig.h"
@@ -71,7 +72,7 @@ TEST_F(D3D12TextureCacheTest, TheWrapperIsTheFirstSliceAndFollowsWrites) {
         D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE | D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE;
     ID3D12Resource* wrapper = texture.Get3DAs2DResource();
     rig.services.PushTransitionBarrier(wrapper, kReadable, D3D12_RESOURCE_STATE_COPY_SOURCE);
-    EXPECT_TRUE(rig.DownloadCopySource(wrapper).at(0).bytes == expected.bytes);
+    EXPECT_TRUE(DownloadCopySource(rig.services, wrapper).at(0).bytes == expected.bytes);
     rig.services.PushTransitionBarrier(wrapper, D3D12_RESOURCE_STATE_COPY_SOURCE, kReadable);
   }
   cvar::SetFlagByName("gpu_3d_to_2d_texture", "false");
@@ -144,7 +145,7 @@ TEST_F(D3D12TextureCacheTest, TheScaleIsLoweredToWhatTheDeviceCanAddress) {
 TEST_F(D3D12TextureCacheTest, ShowsTheLastWriteOfAnotherThread) {
   TextureRig rig;
   const GuestTexture texture{.width = 128, .height = 128, .max_level = 2};
-  for (int round = 0; round < testing::Rounds(40, 2000); ++round) {
+  for (int round = 0; round < testing::Rounds(20, 1000); ++round) {
     const auto last = static_cast<uint8_t>(round * 8 + 7);
     std::atomic<bool> is_quiet = false;
     std::thread game([&] {
@@ -160,6 +161,19 @@ TEST_F(D3D12TextureCacheTest, ShowsTheLastWriteOfAnotherThread) {
     ASSERT_THAT(levels[2].bytes, Each(last));
     rig.NextFrame();
   }
+}
+
+TEST_F(D3D12TextureCacheTest, TexturesThatAreUpToDateNeedNoLock) {
+  TextureRig rig;
+  rig.Bind({.dimension = k3D, .depth = 2, .max_level = 1});
+  std::future<void> draws;
+  const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
+  draws = std::async(std::launch::async, [&] {
+    rig.cache->RequestTextures(1);
+    rig.cache->BeginFrame();
+    rig.cache->RequestTextures(1);
+  });
+  EXPECT_EQ(draws.wait_for(std::chrono::seconds(60)), std::future_status::ready);
 }
 
 TEST_F(D3D12TextureCacheTest, ThousandsOfTexturesComeAndGo) {

@@ -69,7 +69,7 @@ std::set<LoadShader> AllShaders(bool scaled) {
   return shaders;
 }
 
-// Bits of a variant's number. The lowest two are the endian mode.
+// From the lowest bits of its number up: the endian mode, tiling, packing, the levels.
 constexpr uint32_t kVariantCount = 48;
 GuestTexture MakeVariant(GuestTexture texture, TextureFormat format, uint32_t variant) {
   enum Levels { kAll, kBaseOnly, kMipsOnly };
@@ -101,9 +101,9 @@ class LoadChecker {
           if (format == k_10_11_11 || format == k_11_11_10) Check(texture, scaled, true);
           if (::testing::Test::HasFailure()) return;
         }
-        rig_.services.ClearCaches();
-        rig_.NextFrame();
       }
+      rig_.services.ClearCaches();
+      rig_.NextFrame();
     }
   }
   const std::set<LoadShader>& shaders_run() const { return shaders_run_; }

@@ -81,14 +81,16 @@ void TextureRig::WriteScaledRange(const Bytes& bytes) {
   services.QueueForDeletion(upload);
 }
 
-std::vector<LevelImage> TextureRig::Download(TextureCache::Texture* cached) {
+std::vector<LevelImage> DownloadTexture(D3D12CommandServices& services,
+                                        TextureCache::Texture* cached) {
   if (!cached) return {};
   auto& texture = static_cast<D3D12TextureCache::D3D12Texture&>(*cached);
   texture.Transition(D3D12_RESOURCE_STATE_COPY_SOURCE);
-  return DownloadCopySource(texture.resource());
+  return DownloadCopySource(services, texture.resource());
 }
 
-std::vector<LevelImage> TextureRig::DownloadCopySource(ID3D12Resource* resource) {
+std::vector<LevelImage> DownloadCopySource(D3D12CommandServices& services,
+                                           ID3D12Resource* resource) {
   const D3D12_RESOURCE_DESC description = resource->GetDesc();
   const bool is_3d = description.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D;
   const uint32_t count = description.MipLevels * (is_3d ? 1 : description.DepthOrArraySize);

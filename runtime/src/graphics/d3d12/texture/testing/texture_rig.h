@@ -13,6 +13,12 @@
 
 namespace orvane::graphics::d3d12 {
 
+// All subresources; none without a texture. Both wait for the GPU.
+std::vector<LevelImage> DownloadTexture(D3D12CommandServices& services,
+                                        TextureCache::Texture* texture);
+std::vector<LevelImage> DownloadCopySource(D3D12CommandServices& services,
+                                           ID3D12Resource* resource);
+
 struct TextureRigOptions {
   bool bindless = true;
   uint32_t scale_x = 1, scale_y = 1;
@@ -35,9 +41,9 @@ class TextureRig {
   // Into the current scaled range.
   void WriteScaledRange(const Bytes& bytes);
 
-  // All subresources. Both wait for the GPU.
-  std::vector<LevelImage> Download(TextureCache::Texture* texture);
-  std::vector<LevelImage> DownloadCopySource(ID3D12Resource* resource);
+  std::vector<LevelImage> Download(TextureCache::Texture* texture) {
+    return DownloadTexture(services, texture);
+  }
 
   const TextureRigOptions options;
   std::mt19937 random{1};
