@@ -137,3 +137,10 @@ MessageBoxPicture DrawMessageBox(const std::string& text, UINT icon, UINT dpi, b
 }
 
 }  // namespace compat
+
+#ifdef __SANITIZE_ADDRESS__
+// Fontconfig keeps offsets in place of pointers, so what it holds looks lost.
+extern "C" [[gnu::weak]] const char* __lsan_default_suppressions() {
+  return "leak:libfontconfig\n";
+}
+#endif

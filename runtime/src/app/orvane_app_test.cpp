@@ -12,6 +12,7 @@
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/xthread.h>
+#include <orvane/ui/key_bindings.h>
 #include <orvane/ui/windowed_app_context.h>
 #include <windows.h>
 
@@ -32,6 +33,7 @@
 #include "testing/long_tests.h"
 #include "testing/temp_folder.h"
 #include "ui/testing/fake_presenter.h"
+#include "user/x11/testing/test_desktop.h"
 
 // An export that needs the UI thread, which may be waiting for the caller's end.
 void translated_sample::CalledBySample(PPCContext&, uint8_t*) {
@@ -533,6 +535,20 @@ TEST_F(OrvaneAppTest, KeepsSettingsOverRestarts) {
   EXPECT_EQ(run_and_save([] { cvar::SetFlagByName("log_noisy", "true"); }), "false");
   EXPECT_EQ(run_and_save([] { cvar::ResetFlag("log_noisy"); }), "true");
   EXPECT_EQ(run_and_save([] {}), "false");
+}
+
+TEST_F(OrvaneAppTest, KeysOfTheDesktopReachTheBindings) {
+  const compat::TestDesktop desktop;
+  const auto press_twice = [&](TestApp& app) {
+    int count = 0;
+    ui::RegisterBind("bind_counting", "F5", "Counts", [&] { ++count; });
+    desktop.AwaitWindow("test");
+    desktop.Press("F5 F6 F5");
+    EXPECT_TRUE(compat::Await([&] { return count == 2; }));
+    ui::UnregisterBind("bind_counting");
+    CloseWindow(app);
+  };
+  EXPECT_EQ(Run({.on_play = press_twice}), 0);
 }
 
 TEST_F(OrvaneAppTest, ClosesOverlaysThatAreStillOpen) {

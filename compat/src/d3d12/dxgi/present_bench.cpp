@@ -4,7 +4,9 @@
 #include <unistd.h>
 #include <xcb/shm.h>
 
+#include <algorithm>
 #include <chrono>
+#include <cstring>
 #include <vector>
 
 #include "d3d12/dxgi/testing/presenting_window.h"
@@ -18,13 +20,16 @@ namespace {
 constexpr SIZE kSize{1280, 720};
 constexpr size_t kBytes = size_t{4} * kSize.cx * kSize.cy;
 
+// Of the best batch: the others have also waited for whatever else the machine does.
 double MillisecondsOf(const auto& action) {
-  constexpr int kRepeats = 300;
-  action();
-  const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < kRepeats; ++i) action();
-  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-  return time.count() / kRepeats;
+  constexpr int kBatches = 50, kRepeats = 20;
+  std::chrono::duration<double, std::milli> best = std::chrono::hours(1);
+  for (int batch = 0; batch < kBatches; ++batch) {
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < kRepeats; ++i) action();
+    best = std::min<decltype(best)>(best, std::chrono::steady_clock::now() - start);
+  }
+  return best.count() / kRepeats;
 }
 
 double TimePresent(const TestDesktop* desktop) {
@@ -37,8 +42,9 @@ double TimePresent(const TestDesktop* desktop) {
   return time;
 }
 
-// The pixels are in the shared memory already; the server's reading of them is awaited.
-double TimeBarePut(const TestDesktop& desktop) {
+// Until the server has read the pixels. Old ones lie in its caches, as no real picture's do.
+enum class Pixels { kNew, kOld };
+double TimeBarePut(const TestDesktop& desktop, Pixels pixels) {
   const auto connection = x11::Connection::Open();
   xcb_connection_t* const xcb = connection->xcb();
   const xcb_window_t window = connection->MakeWindow(RectAt({100, 100}, kSize), 0);
@@ -48,16 +54,21 @@ double TimeBarePut(const TestDesktop& desktop) {
   desktop.AwaitWindow("Bare");
 
   const int file = memfd_create("bench", MFD_CLOEXEC);
-  if (write(file, std::vector<char>(kBytes, 1).data(), kBytes) != kBytes) return 0;
+  const std::vector<char> picture(kBytes, 1);
+  if (write(file, picture.data(), kBytes) != kBytes) return 0;
+  void* const memory = mmap(nullptr, kBytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
   const xcb_shm_seg_t segment = xcb_generate_id(xcb);
   xcb_shm_attach_fd(xcb, segment, file, /*read_only=*/true);
   const xcb_gcontext_t context = xcb_generate_id(xcb);
   xcb_create_gc(xcb, context, window, 0, nullptr);
-  return MillisecondsOf([&] {
+  const double time = MillisecondsOf([&] {
+    if (pixels == Pixels::kNew) std::memcpy(memory, picture.data(), kBytes);
     xcb_shm_put_image(xcb, window, context, kSize.cx, kSize.cy, 0, 0, kSize.cx, kSize.cy, 0, 0,
                       x11::Connection::kDepth, XCB_IMAGE_FORMAT_Z_PIXMAP, false, segment, 0);
     connection->Await(xcb_get_input_focus_reply, xcb_get_input_focus(xcb));
   });
+  munmap(memory, kBytes);
+  return time;
 }
 
 // The ratio should stay below 1.5.
@@ -65,9 +76,10 @@ void PresentToDesktop(benchmark::State& state) {
   for (auto _ : state) {
     const double headless = TimePresent(nullptr);
     const TestDesktop desktop;
-    const double real = TimePresent(&desktop), put = TimeBarePut(desktop);
+    const double real = TimePresent(&desktop), put = TimeBarePut(desktop, Pixels::kNew);
     state.counters["headless_ms"] = headless;
     state.counters["put_ms"] = put;
+    state.counters["put_again_ms"] = TimeBarePut(desktop, Pixels::kOld);
     state.counters["desktop_ms"] = real;
     state.counters["ratio"] = real / (headless + put);
   }

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <utility>
 
 namespace compat::x11 {
 
@@ -20,7 +19,9 @@ Canvas::Canvas(Connection& connection, xcb_window_t window)
 }
 
 Canvas::~Canvas() {
-  if (receipt_) xcb_discard_reply(connection_.xcb(), receipt_->sequence);
+  for (const auto& receipt : receipts_) {
+    if (receipt) xcb_discard_reply(connection_.xcb(), receipt->sequence);
+  }
   ReleaseMemory();
   xcb_free_gc(connection_.xcb(), context_);
   connection_.Flush();
@@ -66,10 +67,6 @@ void Canvas::ReleaseMemory() {
   memory_ = {};
 }
 
-void Canvas::AwaitLastPicture() {
-  if (receipt_) connection_.Await(xcb_get_input_focus_reply, *std::exchange(receipt_, {}));
-}
-
 // In bands that the smallest limit on a request allows, so that other threads get a word in.
 void Canvas::PutThroughSocket(std::span<const uint32_t> pixels) {
   constexpr size_t kMostPixels = 65'000;
@@ -85,10 +82,12 @@ void Canvas::PutThroughSocket(std::span<const uint32_t> pixels) {
 }
 
 void Canvas::Show(std::span<const uint32_t> pixels, uint32_t width) {
-  if (width == 0 || std::max<size_t>(width, pixels.size() / width) > INT16_MAX) return;
+  constexpr size_t kLongestSide = 16384;  // as of a texture
+  if (width == 0 || std::max<size_t>(width, pixels.size() / width) > kLongestSide) return;
   xcb_connection_t* const xcb = connection_.xcb();
   std::lock_guard guard(lock_);
-  AwaitLastPicture();
+  half_ ^= 1;
+  if (receipts_[half_]) connection_.Await(xcb_get_input_focus_reply, *receipts_[half_]);
   const auto height = static_cast<uint16_t>(pixels.size() / width);
   // A length of 0 reaches to the window's edge.
   if (width < width_) xcb_clear_area(xcb, false, window_, static_cast<int16_t>(width), 0, 0, 0);
@@ -96,16 +95,17 @@ void Canvas::Show(std::span<const uint32_t> pixels, uint32_t width) {
   width_ = static_cast<uint16_t>(width);
   height_ = height;
 
-  shares_memory_ = shares_memory_ && ShareMemory(pixels.size_bytes());
+  shares_memory_ = shares_memory_ && ShareMemory(2 * pixels.size_bytes());
   if (shares_memory_) {
-    std::memcpy(memory_.data(), pixels.data(), pixels.size_bytes());
+    const size_t offset = half_ * (memory_.size() / 2);
+    std::memcpy(&memory_[offset], pixels.data(), pixels.size_bytes());
     xcb_shm_put_image(xcb, window_, context_, width_, height_, 0, 0, width_, height_, 0, 0,
                       Connection::kDepth, XCB_IMAGE_FORMAT_Z_PIXMAP, /*send_event=*/false, segment_,
-                      /*offset=*/0);
+                      static_cast<uint32_t>(offset));
   } else {
     PutThroughSocket(pixels);
   }
-  receipt_ = xcb_get_input_focus(xcb);
+  receipts_[half_] = xcb_get_input_focus(xcb);
   connection_.Flush();
 }
 

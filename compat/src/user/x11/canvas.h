@@ -25,7 +25,6 @@ class Canvas {
   bool CanShareMemory() const;
   bool ShareMemory(size_t size);
   void ReleaseMemory();
-  void AwaitLastPicture();
   void PutThroughSocket(std::span<const uint32_t> pixels);
 
   Connection& connection_;
@@ -38,8 +37,11 @@ class Canvas {
   bool shares_memory_;
   std::span<std::byte> memory_;
   xcb_shm_seg_t segment_ = XCB_NONE;
-  // Of a request behind the last picture: with its reply, the server has read that.
-  std::optional<xcb_get_input_focus_cookie_t> receipt_;
+  // Pictures take turns in the halves of the memory: one is written while the server reads the
+  // other. With the reply to a half's receipt, a request behind its picture, the server is through
+  // with it.
+  std::optional<xcb_get_input_focus_cookie_t> receipts_[2];
+  size_t half_ = 0;
 };
 
 }  // namespace compat::x11
