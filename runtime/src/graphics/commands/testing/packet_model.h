@@ -10,30 +10,9 @@
 #include <vector>
 
 #include "graphics/testing/recording_gpu.h"
+#include "graphics/testing/trace_reader.h"
 
 namespace orvane::graphics::cmd {
-
-struct TraceRecord {
-  enum Type : uint32_t {
-    kRunStart,
-    kRunEnd,
-    kIndirectStart,
-    kIndirectEnd,
-    kPacketStart,
-    kPacketEnd,
-    kRead,
-    kWrite,
-    kEdram,
-    kEvent,
-    kRegisters,
-    kGamma,
-  };
-  bool operator==(const TraceRecord&) const = default;
-
-  Type type;
-  uint32_t address = 0;  // the model does not know that of a packet
-  Words words;           // as the guest would read them; registers and ramps as they are
-};
 
 struct PacketModel;
 

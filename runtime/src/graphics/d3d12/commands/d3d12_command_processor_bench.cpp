@@ -6,6 +6,7 @@
 
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "testing/allocation_count.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -32,13 +33,18 @@ struct Frame {
   void Measure(benchmark::State& state, const cmd::Stream& draws) {
     const cmd::Stream call = gpu.NewStream().Call(draws);
     double backend = 0, device = 0;
+    int64_t allocations = 0;
     for (int i = 0; i < 2; ++i) gpu.Run(call);  // Pipelines and uploads.
     gpu.Settle();
     for (auto _ : state) {
       std::chrono::steady_clock::time_point first, last;
       gpu.backend().after_draw = [&] {
         last = std::chrono::steady_clock::now();
-        if (first == decltype(first){}) first = last;
+        if (first == decltype(first){}) {
+          first = last;
+          testing::allocation_count = 0;
+        }
+        allocations = testing::allocation_count;
       };
       gpu.Configure("d3d12_submit_on_primary_buffer_end", "false");
       gpu.Run(call);
@@ -53,6 +59,7 @@ struct Frame {
     }
     state.counters["ns_per_draw"] =
         backend * 1e9 / kDrawCount / static_cast<double>(state.iterations());
+    state.counters["allocations"] = static_cast<double>(allocations);  // Behind the first draw.
     state.counters["of_the_device"] = backend / device;
   }
 

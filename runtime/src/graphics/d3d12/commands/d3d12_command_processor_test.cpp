@@ -6,6 +6,7 @@
 
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/testing/trace_reader.h"
 #include "testing/captured_log.h"
 #include "testing/temp_folder.h"
 
@@ -126,6 +127,59 @@ TEST(D3D12CommandProcessor, InvalidatedMemoryIsReadAgain) {
     gpu.OnGpuThread(invalidate);
     gpu.Run(gpu.NewStream().Draw({kBoxes, 3}).Resolve(frame));
     EXPECT_EQ(gpu.arena().ReadTexels(frame)[0], red * 255);
+  }
+}
+
+TEST(D3D12CommandProcessor, AFrameTraceBeginsWithTheEdramAndWhatTheGpuWrote) {
+  for (const bool interlock : {false, true}) {
+    testing::TempFolder folder;
+    TestBackend gpu({.interlock = interlock, .settings = {{"readback_resolve", "none"}}});
+    const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
+    const cmd::VertexBuffer vertices = gpu.arena().PutVertices(Box({0, 0, 64, 64}, {0, 1, 0, 1}));
+    gpu.backend().RequestFrameTrace(folder.path());
+    gpu.Run(BeginScene(gpu.arena())
+                .Set(vertices)
+                .Draw({kBoxes, 3})
+                .Resolve(frame, {.color_clear = 0x12345678})
+                .Swap(frame)
+                .Draw({kBoxes, 3})
+                .Swap(frame));
+
+    using Record = cmd::TraceRecord;
+    const std::vector<Record> records =
+        cmd::ReadTraceFile(std::filesystem::directory_iterator(folder.path())->path());
+    const auto find_read = [&](uint32_t address) {
+      return std::ranges::find_if(records, [&](const Record& record) {
+        return record.type == Record::kRead && address - record.address < record.words.size() * 4;
+      });
+    };
+    const auto first_packet = std::ranges::find(records, Record::kPacketStart, &Record::type);
+    const auto edram = std::ranges::find(records, Record::kEdram, &Record::type);
+    const auto resolved = find_read(frame.address);
+    ASSERT_TRUE(edram < first_packet && resolved < first_packet);
+    EXPECT_EQ(std::ranges::count(edram->words, 0x12345678), 64 * 64);
+    EXPECT_EQ(resolved->words[(frame.address - resolved->address) / 4], 0xFF00FF00);
+    EXPECT_TRUE(find_read(vertices.address) != records.end()) << "uploaded before the trace";
+  }
+}
+
+TEST(D3D12CommandProcessor, WithStoredPipelinesTheFirstFrameIsWhole) {
+  testing::TempFolder folder;
+  for (const bool is_second_run : {false, true}) {
+    TestBackend gpu(
+        {.bindless = false, .pipeline_creation = BackendOptions::Creation::kInBackground});
+    gpu.graphics().InitializeShaderStorage(folder.path(), 1, /*blocking=*/true);
+    const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
+    gpu.Run(BeginScene(gpu.arena())
+                .LoadShader(ShaderType::kPixel, cmd::TexturePixelShader(1))
+                .Set(gpu.arena().PutTexture({}, std::vector{0xFF123456u}), 1)
+                .DrawVertices(Box({0, 0, 64, 64}, {}), kBoxes)
+                .Resolve(frame)
+                .Swap(frame));
+    gpu.Settle();
+    if (is_second_run) {
+      EXPECT_THAT(gpu.Presented().pixels, ::testing::Each(0xFF123456));
+    }
   }
 }
 

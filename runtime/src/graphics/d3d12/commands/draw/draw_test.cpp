@@ -1,6 +1,5 @@
 // Single draws, from the ring to the pixels that they must give.
 #include <gmock/gmock.h>
-#include <orvane/graphics/d3d12/deferred_command_list.h>
 #include <orvane/ui/d3d12/d3d12_upload_buffer_pool.h>
 
 #include <algorithm>
@@ -70,6 +69,34 @@ TEST_P(Draws, EveryKindOfPrimitiveCoversItsSquare) {
                 Paint([](int x, int y) { return x / 16 == 1 && y / 16 == 1 ? kRed : kBlack; }))
           << static_cast<int>(primitive) << " indexed " << is_indexed;
     }
+  }
+}
+
+TEST_P(Draws, PatchesAreTessellatedInEveryMode) {
+  using namespace ucode;
+  using xenos::TessellationMode;
+  // The domain fills the upper right quarter, with a texture and a constant of the vertex stage.
+  const cmd::Words domain_shader =
+      Program({Alloc(AllocKind::kPosition), Exec({Move(Position("xy01"), R(0, "yz"))}),
+               Exec({TextureFetch(R(1), R(0, "yz"), 1, {.use_computed_lod = false})}),
+               Alloc(AllocKind::kInterpolators),
+               ExecEnd({Alu(Vector(AluVectorOpcode::kMul, Interpolator(0), R(1), C(0)))})});
+  const cmd::IndexBuffer factors =
+      gpu.arena().PutIndices32(std::vector(4, std::bit_cast<uint32_t>(2.0f)));
+  for (const auto mode :
+       {TessellationMode::kDiscrete, TessellationMode::kContinuous, TessellationMode::kAdaptive}) {
+    cmd::Stream stream =
+        BeginScene(gpu.arena())
+            .LoadShader(ShaderType::kVertex, domain_shader)
+            .Set(gpu.arena().PutTexture({}, std::vector{0xFFFFFFFFu}), 1)
+            .SetConstants(ShaderType::kVertex, 0, {kGreenValue})
+            .Set(cmd::Tessellation{mode, 0, 3})
+            .Draw(mode == TessellationMode::kAdaptive
+                      ? cmd::DrawCall{.primitive = PrimitiveType::kQuadPatch, .indices = factors}
+                      : cmd::DrawCall{PrimitiveType::kQuadPatch, 1});
+    EXPECT_EQ(Finish(stream),
+              Paint([](int x, int y) { return x >= 32 && y < 32 ? kGreen : kBlack; }))
+        << static_cast<int>(mode);
   }
 }
 

@@ -3,9 +3,11 @@
 
 #include <random>
 
+#include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/readback/readback_cache.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "testing/long_tests.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -101,6 +103,23 @@ TEST(Readback, IndexedDrawsExportWithAndWithoutPixels) {
         EXPECT_EQ(FloatAt(gpu, address + i * 16), i == 1 ? 0 : 5 + i) << options;
     }
   }
+}
+
+TEST(Readback, AnExportWithoutARangeClaimsAllMemory) {
+  if (!testing::Rounds(0, 1)) GTEST_SKIP() << "It uploads 512 MiB";
+  TestBackend gpu;
+  std::pair<uint32_t, uint32_t> written;
+  SharedMemory& memory = *gpu.backend().caches().shared_memory;
+  const auto watch = memory.RegisterGlobalWatch(
+      [](const SharedMemory::Lock&, void* context, uint32_t first, uint32_t last, bool by_gpu) {
+        if (by_gpu) *static_cast<decltype(written)*>(context) = {first, last};
+      },
+      &written);
+  gpu.Run(BeginScene(gpu.arena())
+              .LoadShader(ShaderType::kVertex, ExportingVertexShader())
+              .DrawVertices({{}}, PrimitiveType::kPointList));
+  memory.UnregisterGlobalWatch(watch);
+  EXPECT_EQ(written, std::pair(0u, SharedMemory::kBufferSize - 1));
 }
 
 TEST(Readback, TooManyRangesAreDroppedWithTheirCopiesInFlight) {
