@@ -41,8 +41,7 @@ TEST(Sample, ShowsEverythingAndEnds) {
 TEST(Sample, ReadsAndShakesAPad) {
   const std::filesystem::path programs = std::filesystem::path(VEYRA_PROGRAM).parent_path();
   const TempFolder folder;
-  std::filesystem::copy(programs / "veyra_with_pad", folder / "veyra");
-  std::filesystem::copy(programs / "game", folder / "game");
+  orvane::testing::CopyProgram(programs / "veyra_with_pad", folder);
   orvane::testing::WriteText(folder / "script", "press 0\nmove 0 4660\n");
   const std::string command =
       "cd '" + folder.path().string() +
