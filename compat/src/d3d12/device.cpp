@@ -28,6 +28,7 @@ const char* FindDenied(const D3D12_RESOURCE_DESC& description, const DeviceFault
   if (description.Width > uint64_t{1} << faults.address_bits_per_resource) {
     return "more memory than a resource has addresses for";
   }
+  if (faults.no_two_samples && description.SampleDesc.Count == 2) return "two samples";
   const Format* format = FindFormat(description.Format);
   if (faults.no_unaligned_block_textures && format && format->is_block() &&
       (description.Width % format->block_width || description.Height % format->block_height)) {
@@ -151,7 +152,8 @@ HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size
       }
       auto& levels = *static_cast<D3D12_FEATURE_DATA_MULTISAMPLE_QUALITY_LEVELS*>(data);
       const Format* format = FindFormat(levels.Format);
-      const bool has_samples = levels.SampleCount == 1 || levels.SampleCount == 4;
+      const bool has_samples = levels.SampleCount == 1 || levels.SampleCount == 4 ||
+                               (levels.SampleCount == 2 && !faults().no_two_samples);
       levels.NumQualityLevels = has_samples && format && format->encode;
       return S_OK;
     }

@@ -30,6 +30,7 @@ struct InterpolationRequest {
   int quad_count;  // At least one.
   // The sample that the shader runs for, or kSamplesPerPixel for whole pixels.
   uint32_t sample;
+  uint32_t sample_count;
 
   const PixelSystemInputs* system;
   const Link* links;

@@ -142,15 +142,15 @@ class Interpolator {
     for (int lane = 0; lane < kVectorWidth; ++lane) {
       const PixelQuad& quad = *quads_[part * kQuadsPerPart + lane / 4];
       const uint32_t covered = quad.coverage >> (lane % 4 * 4) & 15;
-      if (covered == 0 || covered == 15) continue;
-      offset_x[lane] = kSampleX[__builtin_ctz(covered)] / 16.0f;
-      offset_y[lane] = kSampleY[__builtin_ctz(covered)] / 16.0f;
+      if (covered == 0 || covered == (1u << request_.sample_count) - 1) continue;
+      offset_x[lane] = kSampleX[request_.sample_count / 2][__builtin_ctz(covered)] / 16.0f;
+      offset_y[lane] = kSampleY[request_.sample_count / 2][__builtin_ctz(covered)] / 16.0f;
     }
     return WeightsAt(part, x + offset_x, y + offset_y);
   }
 
-  float SampleOffset(const int* positions) const {
-    return is_one_sample() ? positions[request_.sample] / 16.0f : 0.0f;
+  float SampleOffset(const int (&positions)[3][4]) const {
+    return is_one_sample() ? positions[request_.sample_count / 2][request_.sample] / 16.0f : 0.0f;
   }
 
   void Keep(InputPlace place, int part, const PixelWeights& weights) {

@@ -69,6 +69,7 @@ TEST(Interpolation, IsTheSameWithEveryInstructionSet) {
     request.quads = quads;
     request.quad_count = 1 + static_cast<int>(random() % kQuadCount);
     request.sample = random() % (kSamplesPerPixel + 1);
+    request.sample_count = round % 3 ? 4 : 2;
     request.system = &system;
     request.links = links.data();
     request.link_count = links.size();

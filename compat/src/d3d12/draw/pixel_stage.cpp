@@ -145,6 +145,7 @@ void PixelStage::SetInputs(uint32_t sample) {
   interpolate_({.quads = quads_,
                 .quad_count = quad_count_,
                 .sample = sample,
+                .sample_count = pipeline_->raster_samples,
                 .system = &inputs.system,
                 .links = inputs.links.data(),
                 .link_count = inputs.links.size(),
@@ -186,8 +187,8 @@ Coverage PixelStage::Test(const PixelQuad& quad, Coverage coverage, int first_la
     const int bit = std::countr_zero(left);
     const int pixel = bit / 4;
     const auto sample = static_cast<uint32_t>(bit % 4);
-    const float sample_x = samples > 1 ? kSampleX[sample] / 16.0f : 0.0f;
-    const float sample_y = samples > 1 ? kSampleY[sample] / 16.0f : 0.0f;
+    const float sample_x = kSampleX[samples / 2][sample] / 16.0f;
+    const float sample_y = kSampleY[samples / 2][sample] / 16.0f;
     float depth = start + x_slope * (static_cast<float>(pixel & 1) + sample_x) +
                   y_slope * (static_cast<float>(pixel >> 1) + sample_y) + bias;
     uint8_t reference = draw_->output->stencil_reference;

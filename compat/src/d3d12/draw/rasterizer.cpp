@@ -19,7 +19,7 @@ constexpr Coverage Spread(uint32_t pixels) {
 
 // All samples of some pixels.
 constexpr Coverage WholePixels(uint32_t pixels, uint32_t samples) {
-  return static_cast<Coverage>(Spread(pixels) * (samples > 1 ? 15 : 1));
+  return static_cast<Coverage>(Spread(pixels) * ((1u << samples) - 1));
 }
 
 // A bit for each pixel of a block, row by row.
@@ -62,8 +62,8 @@ Edge MakeEdge(const Primitive& triangle, int from, int to, int left, int top, ui
   edge.lowest = kLimit;
   edge.highest = -kLimit;
   for (uint32_t i = 0; i < samples; ++i) {
-    const int sample_x = samples > 1 ? kSampleX[i] * kSubpixels / 16 : 0;
-    const int sample_y = samples > 1 ? kSampleY[i] * kSubpixels / 16 : 0;
+    const int sample_x = kSampleX[samples / 2][i] * kSubpixels / 16;
+    const int sample_y = kSampleY[samples / 2][i] * kSubpixels / 16;
     const int64_t x = left * kSubpixels + kSubpixels / 2 + sample_x - triangle.x[from];
     const int64_t y = top * kSubpixels + kSubpixels / 2 + sample_y - triangle.y[from];
     const int64_t value = x * -dy + y * dx - (is_top_or_left ? 0 : 1);
@@ -280,8 +280,10 @@ void Rasterize(const Primitive& primitive, int tile_x, int tile_y, uint32_t samp
   if (area.is_empty()) return;
   switch (primitive.kind) {
     case Primitive::Kind::kTriangle:
-      if (samples > 1) {
+      if (samples == 4) {
         RasterizeTriangle<4>(primitive, area, left, top, sink);
+      } else if (samples == 2) {
+        RasterizeTriangle<2>(primitive, area, left, top, sink);
       } else {
         RasterizeTriangle<1>(primitive, area, left, top, sink);
       }

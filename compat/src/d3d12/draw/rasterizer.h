@@ -11,11 +11,12 @@
 namespace compat::d3d12 {
 
 // Samples lie at these distances from a pixel's center, in sixteenths of its side.
-inline constexpr int kSampleX[4] = {-2, 6, -6, 2};
-inline constexpr int kSampleY[4] = {-6, -2, 2, 6};
+// By half the number of samples, which is 1, 2 or 4.
+inline constexpr int kSampleX[3][4] = {{0}, {4, -4}, {-2, 6, -6, 2}};
+inline constexpr int kSampleY[3][4] = {{0}, {4, -4}, {-6, -2, 2, 6}};
 
 // A bit for each sample of each pixel: four for the upper left one, then the upper right, the lower
-// left, the lower right. With one sample per pixel only the first of four is used.
+// left, the lower right. Fewer samples use the first of the four.
 using Coverage = uint16_t;
 
 // How much the second and third vertex weigh at a pixel's center, as planes over the screen.

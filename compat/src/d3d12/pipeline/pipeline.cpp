@@ -175,7 +175,7 @@ class Builder {
     const D3D12_RASTERIZER_DESC& raster = description_.RasterizerState;
     const uint32_t target_samples = description_.SampleDesc.Count;
     const uint32_t forced_samples = raster.ForcedSampleCount;
-    if (target_samples != 1 && target_samples != 4) {
+    if (target_samples != 1 && target_samples != 4 && target_samples != 2) {
       return Fail(std::to_string(target_samples) + " samples");
     }
     if (forced_samples != 0 && forced_samples != 1 && forced_samples != 4) {
@@ -234,6 +234,7 @@ class Builder {
 
 // What the pipeline needs and the device denies; null when there is nothing.
 const char* FindDenied(const GraphicsPipeline& pipeline, const DeviceFaults& faults) {
+  if (faults.no_two_samples && pipeline.target_samples == 2) return "two samples";
   if (faults.no_stencil_reference && pipeline.stencil_output) {
     return "a stencil reference from the pixel shader";
   }

@@ -46,7 +46,7 @@ const char* FindFault(const D3D12_RESOURCE_DESC& description) {
   const bool is_target = (flags & D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET) != 0;
   const bool is_depth_stencil = (flags & D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL) != 0;
   const bool is_writable = (flags & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS) != 0;
-  if (samples != 1 && samples != 4) return "an unsupported number of samples";
+  if (samples != 1 && samples != 2 && samples != 4) return "an unsupported number of samples";
   if (samples > 1 &&
       (is_3d || description.MipLevels != 1 || is_writable || !(is_target || is_depth_stencil))) {
     return "samples in a texture that is not only a render target";

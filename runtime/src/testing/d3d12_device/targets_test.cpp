@@ -23,6 +23,7 @@ constexpr uint32_t kSize = 64;
 constexpr uint32_t kSamples = 4;
 // In sixteenths of a pixel from its center.
 constexpr Point kSamplePlaces[kSamples] = {{-2, -6}, {6, -2}, {-6, 2}, {2, 6}};
+constexpr Point kTwoSamplePlaces[kSamples] = {{4, 4}, {-4, -4}};
 
 class TargetsTest : public testing::TestWithParam<int> {
  protected:
@@ -58,8 +59,10 @@ Shader SampleReader() {
 
 TEST_P(TargetsTest, SamplesAreTestedByDepth) {
   const Shader reader = SampleReader();
-  for (const DXGI_FORMAT depth_format :
-       {DXGI_FORMAT_D24_UNORM_S8_UINT, DXGI_FORMAT_D32_FLOAT_S8X24_UINT}) {
+  for (const auto& [depth_format, samples] : {std::pair(DXGI_FORMAT_D24_UNORM_S8_UINT, 4u),
+                                              {DXGI_FORMAT_D32_FLOAT_S8X24_UINT, 4u},
+                                              {DXGI_FORMAT_D24_UNORM_S8_UINT, 2u},
+                                              {DXGI_FORMAT_D32_FLOAT_S8X24_UINT, 2u}}) {
     std::mt19937 random(9);
     std::vector<TestVertex> vertices;
     std::vector<uint8_t> expected(kSize * kSize * kSamples);
@@ -77,7 +80,8 @@ TEST_P(TargetsTest, SamplesAreTestedByDepth) {
       }
       for (uint32_t j = 0; j < expected.size(); ++j) {
         const Point center = CenterOf(j / kSamples % kSize, j / kSamples / kSize);
-        const Point& offset = kSamplePlaces[j % kSamples];
+        if (j % kSamples >= samples) continue;
+        const Point& offset = (samples == 2 ? kTwoSamplePlaces : kSamplePlaces)[j % kSamples];
         if (depth < nearest[j] &&
             Covers(corners, {center.x + offset.x * 16, center.y + offset.y * 16})) {
           nearest[j] = depth;
@@ -86,7 +90,7 @@ TEST_P(TargetsTest, SamplesAreTestedByDepth) {
       }
     }
     const Resource buffer = CreateVertices(device_, vertices);
-    Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R8G8B8A8_UNORM, kSamples);
+    Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R8G8B8A8_UNORM, samples);
     canvas.AddDepthBuffer(depth_format);
     device_.Run([&](ID3D12GraphicsCommandList& list) {
       list.ClearDepthStencilView(canvas.depth_view(), D3D12_CLEAR_FLAG_DEPTH, 1.0f, 0, 0, nullptr);
@@ -104,6 +108,44 @@ TEST_P(TargetsTest, SamplesAreTestedByDepth) {
     device_.SetWritableWords(0, result.Get());
     device_.Dispatch(reader, kSize / 8, kSize / 8);
     EXPECT_EQ(device_.Download(result.Get()), expected);
+  }
+}
+
+TEST_P(TargetsTest, TwoSamplesAreInterpolatedAtTheirPlaces) {
+  using enum dxbc::InterpolationMode;
+  // The red counts quarters of a pixel from the left. The square ends in the middle of pixel 8.
+  const auto vertex = [](float x, float y) { return TestVertex{x, y, 0, 1, {x * 4 / 255}}; };
+  const Resource buffer = CreateVertices(
+      device_, {vertex(8.5f, -kSize * 1.0f), vertex(8.5f, kSize), vertex(-100.0f, 0.0f)});
+  const struct {
+    int line;
+    dxbc::InterpolationMode mode;
+    uint32_t sample_mask;
+    uint32_t inside;  // The samples of pixel 4, the first in the lowest byte.
+    uint32_t at_edge;
+  } cases[] = {{__LINE__, kLinear, ~0u, 18 << 8 | 18, 34 << 8},
+               {__LINE__, kLinearCentroid, ~0u, 18 << 8 | 18, 33 << 8},
+               {__LINE__, kLinearSample, ~0u, 17 << 8 | 19, 33 << 8},
+               {__LINE__, kLinearSample, 0b01, 19, 0}};
+  for (const auto& c : cases) {
+    ShaderWriter shader(ProgramType::kPixel);
+    shader.Input<float>({"SV_Position"});
+    const Float value = shader.Input<float>({.name = "TEXCOORD", .interpolation = c.mode});
+    shader.Output<float>({"SV_Target"}) = value;
+    const Shader pixel_shader = shader.Finish();
+    Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R8G8B8A8_UNORM, 2);
+    canvas.Draw({.vertex = vertex_shader_,
+                 .pixel = pixel_shader,
+                 .vertex_count = 3,
+                 .change = [&](auto& description) { description.SampleMask = c.sample_mask; }});
+    const Resource result = device_.CreateBuffer(std::vector<uint32_t>(kSize * kSize));
+    device_.SetTexture(0, canvas.texture());
+    device_.SetWritableWords(0, result.Get());
+    device_.Dispatch(SampleReader(), kSize / 8, kSize / 8);
+    uint32_t row[9];
+    std::memcpy(row, device_.Download(result.Get()).data(), sizeof row);
+    EXPECT_EQ(row[4], c.inside) << "line " << c.line;
+    EXPECT_EQ(row[8], c.at_edge) << "line " << c.line;
   }
 }
 
