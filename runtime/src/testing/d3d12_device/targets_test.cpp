@@ -129,8 +129,7 @@ TEST_P(TargetsTest, TwoSamplesAreInterpolatedAtTheirPlaces) {
                {__LINE__, kLinearSample, 0b01, 19, 0}};
   for (const auto& c : cases) {
     ShaderWriter shader(ProgramType::kPixel);
-    shader.Input<float>({"SV_Position"});
-    const Float value = shader.Input<float>({.name = "TEXCOORD", .interpolation = c.mode});
+    const Float value = shader.Input<float>({.name = "VALUE", .interpolation = c.mode});
     shader.Output<float>({"SV_Target"}) = value;
     const Shader pixel_shader = shader.Finish();
     Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R8G8B8A8_UNORM, 2);

@@ -24,6 +24,7 @@ class DeferredCommandList {
   // Keeps the memory.
   void Reset() { stream_.clear(); }
   bool empty() const { return stream_.empty(); }
+  size_t size_bytes() const { return stream_.size() * sizeof stream_[0]; }
   // Draws and dispatches are dropped while no pipeline is set, or one that is not there yet.
   // Without the second list, sample positions are.
   void Execute(ID3D12GraphicsCommandList* command_list,

@@ -134,6 +134,10 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done, uint32_t normali
   return true;
 }
 
+uint32_t D3D12RenderTargetCache::drawn_transfer_modes() const {
+  return host_ ? host_->transfers.drawn_modes() : 0;
+}
+
 // Resolves.
 
 bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,

@@ -93,8 +93,12 @@ class OwnershipTest : public memory::GuestMemoryTest {
     draw_util::ResolveInfo resolve;
     resolve.copy_control = reg::FromWord<reg::CopyControl>(key.is_depth ? 0x204 : 0x100);
     const uint32_t first = TileAt(key, x / tile_width * tile_width, y);
-    (key.is_depth ? resolve.depth_edram : resolve.color_edram) = {
-        key.stride_tiles(), key.msaa, key.is_depth, first, key.resource_format, key.is_64bpp()};
+    auto& edram = key.is_depth ? resolve.depth_edram : resolve.color_edram;
+    edram.pitch_tiles = key.stride_tiles();
+    edram.msaa = key.msaa;
+    edram.base_tile = first;
+    edram.format = key.resource_format;
+    edram.is_64bpp = key.is_64bpp();
     resolve.depth_surface_base = resolve.color_surface_base = key.base_tile;
     resolve.coordinates = {x % tile_width / 8, y % GetTileHeight(key.msaa) / 8, area.width / 8};
     resolve.height_div_8 = area.height / 8;

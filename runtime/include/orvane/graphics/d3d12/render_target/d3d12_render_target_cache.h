@@ -78,6 +78,9 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   void InitializeTraceCompleteDownloads();
   void RestoreEdramSnapshot(const void* snapshot);
 
+  // For tests and diagnosis: a bit for each of the eight kinds of transfer that has been drawn.
+  uint32_t drawn_transfer_modes() const;
+
  private:
   struct HostPath;
 

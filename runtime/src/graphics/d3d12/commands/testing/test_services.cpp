@@ -23,15 +23,15 @@ void TestServices::Finish() {
   is_finished_ = true;
 }
 
-std::vector<uint8_t> TestServices::DownloadBuffer(ID3D12Resource* buffer, uint64_t offset,
-                                                  uint64_t size) {
+std::vector<uint8_t> DownloadBuffer(D3D12CommandServices& services, ID3D12Resource* buffer,
+                                    uint64_t offset, uint64_t size) {
   const auto readback =
-      util::CreateResource(test_provider_, util::kReadbackHeapProperties,
+      util::CreateResource(services.GetD3D12Provider(), util::kReadbackHeapProperties,
                            util::DescribeBuffer(size), D3D12_RESOURCE_STATE_COPY_DEST);
-  EXPECT_TRUE(BeginSubmission(false));
-  SubmitBarriers();
-  GetDeferredCommandList().CopyBufferRegion(readback.Get(), 0, buffer, offset, size);
-  EXPECT_TRUE(AwaitAllQueueOperationsCompletion());
+  EXPECT_TRUE(services.BeginSubmission(false));
+  services.SubmitBarriers();
+  services.GetDeferredCommandList().CopyBufferRegion(readback.Get(), 0, buffer, offset, size);
+  EXPECT_TRUE(services.AwaitAllQueueOperationsCompletion());
   void* bytes = nullptr;
   EXPECT_EQ(readback->Map(0, nullptr, &bytes), S_OK);
   return {static_cast<uint8_t*>(bytes), static_cast<uint8_t*>(bytes) + size};

@@ -28,6 +28,10 @@ struct TestServicesOptions {
   compat::DeviceFaults faults = {};
 };
 
+// The resource is a copy source once the queued barriers are submitted. Waits for the GPU.
+std::vector<uint8_t> DownloadBuffer(D3D12CommandServices& services, ID3D12Resource* buffer,
+                                    uint64_t offset, uint64_t size);
+
 // With bindless resources, the null views are written; the test writes those of its caches.
 class TestServices : public D3D12CommandServices {
  public:
@@ -37,8 +41,9 @@ class TestServices : public D3D12CommandServices {
   // Waits for the GPU, and calls the functions below no more.
   void Finish();
 
-  // The resource is a copy source once the queued barriers are submitted. Waits for the GPU.
-  std::vector<uint8_t> DownloadBuffer(ID3D12Resource* buffer, uint64_t offset, uint64_t size);
+  std::vector<uint8_t> DownloadBuffer(ID3D12Resource* buffer, uint64_t offset, uint64_t size) {
+    return d3d12::DownloadBuffer(*this, buffer, offset, size);
+  }
 
   using D3D12CommandServices::RequestCapture;
   using D3D12CommandServices::SetDebugMarkersEnabled;

@@ -222,6 +222,7 @@ void Transfers::DrawBatch(std::span<const Invocation> batch, D3D12RenderTarget& 
   if (pipelines.empty() || !BindVertices()) return;
   TransitionSources(first.transfer, &dest);
   BindArguments(first, dest.key());
+  drawn_modes_ |= 1u << static_cast<uint32_t>(first.key.mode);
   context_.services.SubmitBarriers();
 
   for (size_t i = 0; i < pipelines.size(); ++i) {

@@ -24,6 +24,9 @@ class Transfers {
   // Leaves the cutout alone. What lacks descriptors, memory or a pipeline is not drawn.
   void Perform(std::span<const Claim> claims, const TransferRectangle& cutout = {});
 
+  // A bit for each TransferMode that has been drawn.
+  uint32_t drawn_modes() const { return drawn_modes_; }
+
  private:
   struct Invocation {
     TransferShaderKey key;
@@ -48,6 +51,7 @@ class Transfers {
   HostDepthStore host_depth_store_;
   TransferPipelines pipelines_;
   ui::d3d12::D3D12UploadBufferPool vertex_pool_;
+  uint32_t drawn_modes_ = 0;
 
   // Of the call at hand; here so that they keep their memory.
   std::vector<Invocation> invocations_;
