@@ -113,10 +113,10 @@ TEST_P(TargetsTest, SamplesAreTestedByDepth) {
 
 TEST_P(TargetsTest, TwoSamplesAreInterpolatedAtTheirPlaces) {
   using enum dxbc::InterpolationMode;
-  // The red counts quarters of a pixel from the left. The square ends in the middle of pixel 8.
+  // The red counts quarters of a pixel from the left. The triangle ends in the middle of pixel 8.
   const auto vertex = [](float x, float y) { return TestVertex{x, y, 0, 1, {x * 4 / 255}}; };
-  const Resource buffer = CreateVertices(
-      device_, {vertex(8.5f, -kSize * 1.0f), vertex(8.5f, kSize), vertex(-100.0f, 0.0f)});
+  const Resource buffer =
+      CreateVertices(device_, {vertex(8.5f, -64.0f), vertex(8.5f, 64.0f), vertex(-100.0f, 0.0f)});
   const struct {
     int line;
     dxbc::InterpolationMode mode;

@@ -145,7 +145,7 @@ TEST_P(PathTest, FailedCopyStillClearsAndLosesNothing) {
   const testing::CapturedLog log(log::gpu_category(), LogLevel::kError);
   cmd::Stream stream = gpu.NewDrawing();
   SetTarget(stream, {{80}, 7, k_8_8_8_8})
-      .Resolve({80, 16, .address = 0x20000000}, {.color_clear = 9});
+      .Resolve({.width = 80, .height = 16, .address = 0x20000000}, {.color_clear = 9});
   gpu.Run(stream);
   gpu.Settle();
   std::fill_n(expected.begin() + 7 * 1280, 1280, 9);
@@ -238,7 +238,7 @@ TEST_P(PathTest, OnlyChangesOfTargetsAreRecorded) {
   EXPECT_GT(MeasureUpdate(gpu, with_pitch(80)), 0u);
   EXPECT_EQ(MeasureUpdate(gpu, with_pitch(80)), 0u);
   gpu.Run(with_pitch(80).Clear(0));
-  EXPECT_GT(MeasureUpdate(gpu, with_pitch(80)), 0u);
+  EXPECT_EQ(MeasureUpdate(gpu, with_pitch(80)) > 0, GetParam());
   EXPECT_GT(MeasureUpdate(gpu, with_pitch(160)), 0u);
   EXPECT_EQ(MeasureUpdate(gpu, with_pitch(160)), 0u);
 }

@@ -32,7 +32,9 @@ class RandomStream {
       if (dice_.Below(3)) Resolve(slot++);
       if (!dice_.Below(8)) Flush();
     }
-    const cmd::Texture dest = {160, static_cast<uint32_t>(height), TextureFormat::k_32_FLOAT,
+    const cmd::Texture dest = {.width = 160,
+                               .height = static_cast<uint32_t>(height),
+                               .format = TextureFormat::k_32_FLOAT,
                                .address = expected_.address + (kSlotCount - 8) * kSlotSize};
     SetTarget(stream_, all).Resolve(dest, {.area = everything});
     model_.Resolve(all, {.area = everything}, dest, expected_);
@@ -162,7 +164,9 @@ class RandomStream {
     // Other formats' words may be NaNs as floats, which only plain copies keep.
     const bool converts = source.color && (GetEqualFormats(*source.color).empty() ||
                                            GetComponentWidths(*source.color)[0] < 16);
-    cmd::Texture dest = {surface_.pitch, kHeight, .address = expected_.address + slot * kSlotSize};
+    cmd::Texture dest = {.width = surface_.pitch,
+                         .height = kHeight,
+                         .address = expected_.address + slot * kSlotSize};
     if (source.color)
       dest.format = dice_.OneOf(converts ? GetResolvableFormats() : GetEqualFormats(*source.color));
     cmd::Copy copy = {.source = source.color ? index : cmd::Copy::kDepth,

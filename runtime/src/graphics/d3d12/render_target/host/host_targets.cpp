@@ -47,7 +47,7 @@ HostTargets::HostTargets(RenderTargetContext& context)
 bool HostTargets::Initialize() {
   for (const bool has_samples : {false, true}) {
     null_views_[has_samples] = CreateColorView(nullptr, DXGI_FORMAT_R8G8B8A8_UNORM, has_samples);
-    if (!null_views_[has_samples]) return false;
+    if (!null_views_[has_samples]) return Fail("Failed to create the null render target views");
   }
   return true;
 }

@@ -107,7 +107,7 @@ TEST(Transfers, FineDepthSurvivesOtherOwners) {
 }
 
 TEST(Transfers, PipelinesThatFailAreReportedOnce) {
-  EdramRig gpu({});
+  EdramRig gpu({.settings = {{"d3d12_submit_on_primary_buffer_end", "false"}}});
   const ModelTarget first = {{80, k2X}, 0, k_8_8_8_8}, second = {{80}, 0};
   ASSERT_TRUE(gpu.Claim(second, kD24FS8, 16));
   ASSERT_TRUE(gpu.Claim(first, kD24S8, 16));

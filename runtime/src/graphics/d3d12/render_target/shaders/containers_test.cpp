@@ -47,10 +47,10 @@ TEST(RenderTargetShaders, FixedOnesAreValid) {
 TEST(RenderTargetShaders, DumpsAndTransfersAreValid) {
   std::vector<uint32_t> words;
   for (const RenderTargetSettings& settings : {RenderTargetSettings{},
-                                               {{2, 3},
-                                                .use_stencil_reference_output = true,
-                                                .depth_float24_round = true,
-                                                .msaa_2x_supported = true}}) {
+                                               {.edram = {2, 3},
+                                               .use_stencil_reference_output = true,
+                                               .depth_float24_round = true,
+                                               .msaa_2x_supported = true}}) {
     for (const bool is_depth : {false, true}) {
       for (const RenderTargetKey source : AllKinds(is_depth)) {
         BuildDumpShader(source, settings, words);

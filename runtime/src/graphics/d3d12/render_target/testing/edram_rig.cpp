@@ -54,7 +54,8 @@ bool EdramRig::Update(uint32_t depth_control, uint32_t color_mask) {
 bool EdramRig::Claim(const ModelTarget& target, DepthRenderTargetFormat depth_format,
                      int32_t rows) {
   cmd::Stream stream = NewStream();
-  stream.Set(cmd::Target{8192, 8192, .depth_base = 0}).Set(cmd::Scissor{{0, 0, 8192, rows}});
+  stream.Set(cmd::Target{.width = 8192, .height = 8192, .depth_base = 0})
+      .Set(cmd::Scissor{{0, 0, 8192, rows}});
   Run(SetTarget(stream, target, depth_format));
   bool is_done = false;
   Record([&] { is_done = target.color ? Update(0, 0xF) : Update(1, 0); });
