@@ -6,7 +6,7 @@
 
 static thread_local int64_t allocation_count = 0;
 
-void* operator new(size_t size) {
+[[gnu::noinline]] void* operator new(size_t size) {
   ++allocation_count;
   return std::malloc(size);
 }
