@@ -1,0 +1,43 @@
+// Feeds one client's frames to an SDL audio stream, whose thread asks for them. Where the game is
+// late, silence is played.
+#pragma once
+
+#include <SDL3/SDL_audio.h>
+#include <orvane/audio/audio_driver.h>
+#include <orvane/platform/semaphore.h>
+
+#include <list>
+#include <mutex>
+
+namespace orvane::audio::sdl {
+
+class SDLAudioDriver : public AudioDriver {
+ public:
+  explicit SDLAudioDriver(thread::Semaphore& client_semaphore) : client_semaphore_(client_semaphore) {}
+  ~SDLAudioDriver() override;
+
+  bool Initialize();
+  void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) override;
+
+ protected:
+  // How many the device itself has.
+  virtual int QueryChannelCount(SDL_AudioDeviceID device);
+
+ private:
+  static void SDLCallback(void* driver, SDL_AudioStream* stream, int wanted_bytes, int);
+  bool OpenStream(int channel_count);
+  // Gives the stream one frame, or as much silence. False when it takes nothing.
+  bool PutChunk(SDL_AudioStream* stream);
+
+  thread::Semaphore& client_semaphore_;
+  bool has_sdl_ = false;
+  SDL_AudioStream* stream_ = nullptr;
+  int channel_count_ = 0;
+
+  // Frames move between the two, so that nothing is allocated once the sound runs.
+  std::mutex mutex_;
+  std::list<AudioFrame> queue_;
+  std::list<AudioFrame> pool_;
+};
+
+}  // namespace orvane::audio::sdl
