@@ -37,23 +37,29 @@ inline constexpr uint32_t kCode = 0x82180000;
   FUNCTION(0x82181A00, WaitForGpu)     \
   FUNCTION(0x82181B00, OnGpuInterrupt) \
   FUNCTION(0x82181F00, Stay)           \
-  FUNCTION(0x82183000, ShowInput)
+  FUNCTION(0x82183000, ShowInput)      \
+  FUNCTION(0x82184000, ShowSound)      \
+  FUNCTION(0x82184100, LoadTune)       \
+  FUNCTION(0x82184200, PlayFrame)
 
 // Functions of the console that the game calls through import thunks behind its own: library,
 // ordinal, address of the thunk, name.
-#define SAMPLE_IMPORTS(IMPORT)                                             \
-  IMPORT(xboxkrnl.exe, 0x0F6, 0x82182000, NtSetEvent)                      \
-  IMPORT(xboxkrnl.exe, 0x0FE, 0x82182010, NtWaitForMultipleObjectsEx)      \
-  IMPORT(xboxkrnl.exe, 0x197, 0x82182020, XexGetProcedureAddress)          \
-  IMPORT(xam.xex, 0x3F1, 0x82182030, RtlDebugPrint)                        \
-  IMPORT(xboxkrnl.exe, 0x1B6, 0x82182100, VdEnableRingBufferRPtrWriteBack) \
-  IMPORT(xboxkrnl.exe, 0x1C3, 0x82182110, VdInitializeRingBuffer)          \
-  IMPORT(xboxkrnl.exe, 0x1CA, 0x82182120, VdQueryVideoMode)                \
-  IMPORT(xboxkrnl.exe, 0x1D5, 0x82182130, VdSetGraphicsInterruptCallback)  \
-  IMPORT(xboxkrnl.exe, 0x25B, 0x82182140, VdSwap)                          \
-  IMPORT(xam.xex, 0x191, 0x82182200, XamInputGetState)                     \
-  IMPORT(xam.xex, 0x192, 0x82182210, XamInputSetState)                     \
-  IMPORT(xam.xex, 0x198, 0x82182220, XamInputGetKeystrokeEx)
+#define SAMPLE_IMPORTS(IMPORT)                                              \
+  IMPORT(xboxkrnl.exe, 0x0F6, 0x82182000, NtSetEvent)                       \
+  IMPORT(xboxkrnl.exe, 0x0FE, 0x82182010, NtWaitForMultipleObjectsEx)       \
+  IMPORT(xboxkrnl.exe, 0x197, 0x82182020, XexGetProcedureAddress)           \
+  IMPORT(xam.xex, 0x3F1, 0x82182030, RtlDebugPrint)                         \
+  IMPORT(xboxkrnl.exe, 0x1B6, 0x82182100, VdEnableRingBufferRPtrWriteBack)  \
+  IMPORT(xboxkrnl.exe, 0x1C3, 0x82182110, VdInitializeRingBuffer)           \
+  IMPORT(xboxkrnl.exe, 0x1CA, 0x82182120, VdQueryVideoMode)                 \
+  IMPORT(xboxkrnl.exe, 0x1D5, 0x82182130, VdSetGraphicsInterruptCallback)   \
+  IMPORT(xboxkrnl.exe, 0x25B, 0x82182140, VdSwap)                           \
+  IMPORT(xam.xex, 0x191, 0x82182200, XamInputGetState)                      \
+  IMPORT(xam.xex, 0x192, 0x82182210, XamInputSetState)                      \
+  IMPORT(xam.xex, 0x198, 0x82182220, XamInputGetKeystrokeEx)                \
+  IMPORT(xboxkrnl.exe, 0x1F3, 0x82182300, XAudioRegisterRenderDriverClient) \
+  IMPORT(xboxkrnl.exe, 0x1F5, 0x82182310, XAudioSubmitRenderDriverFrame)    \
+  IMPORT(xboxkrnl.exe, 0x224, 0x82182320, XMACreateContext)
 
 inline constexpr uint16_t kAddOrdinal = 1;  // under which the game itself exports Add
 
@@ -65,7 +71,7 @@ struct alignas(16) ReadOnlyData {
   // What Start visits, one after the other, up to a 0.
   be_u32 stops[16] = {kShowMemoryAddress,  kShowThreadsAddress, kShowFilesAddress,
                       kShowExportsAddress, kShowPictureAddress, kShowGpuAddress,
-                      kShowInputAddress,   kStayAddress};
+                      kShowInputAddress,   kShowSoundAddress,   kStayAddress};
 
   // Set by the loader: where the console keeps the handle of the game's own module.
   be_u32 executable_module_handle;
@@ -85,6 +91,11 @@ struct alignas(16) ReadOnlyData {
   char lookup[80] = "Exports: found by its number and called, Add gives 40 + 2 = {}.";
 
   char pad[96] = "Input: player 1 holds the buttons {:04X}, the stick at {:04X}; keystroke {:04X}.";
+
+  char tune_path[32] = "game:\\tune.xma";
+  char sound[80] = "Sound: a tune of {} packets is playing.";
+  char no_sound[80] = "Sound: there is no sound device; the tour goes on without.";
+  be_f32 sample_scale = 1.0f / 32767;
 
   char stay_path[32] = "game:\\stay";
   char staying[80] = "Staying: the game goes on until its window is closed.";

@@ -12,6 +12,7 @@
 #include "gpu_commands.h"
 #include "image_data.h"
 #include "scene.h"
+#include "tune.h"
 
 namespace {
 
@@ -71,6 +72,7 @@ int main(int, char** arguments) {
           BuildXex(DescribeGame(), {.compression = Compression::kLzx}).bytes);
     Write(folder / "scene.bin", BytesOf(sample::Scene()));
     Write(folder / "gpu.bin", sample::WriteGpuCommands());
+    Write(folder / "tune.xma", BytesOf(sample::WriteTune()));
   } catch (const std::exception& error) {
     std::cerr << "The sample game cannot be made: " << error.what() << '\n';
     return 1;

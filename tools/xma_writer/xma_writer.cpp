@@ -17,8 +17,8 @@ using Coefficients = std::array<long, kCount>;
 
 // How many scale factors a subframe has.
 int BandCount(int sample_rate) {
-  constexpr int kEdges[] = {100,  200,  300,  400,  510,   630,   770,   920,   1080,  1270,
-                            1480, 1720, 2000, 2320, 2700,  3150,  3700,  4400,  5300,  6400,
+  constexpr int kEdges[] = {100,  200,  300,   400,   510,   630,   770,   920,  1080, 1270,
+                            1480, 1720, 2000,  2320,  2700,  3150,  3700,  4400, 5300, 6400,
                             7700, 9500, 12000, 15500, 20675, 28575, 41375, 63875};
   int count = 0, last_end = 0;
   for (const int frequency : kEdges) {
@@ -38,7 +38,8 @@ Coefficients Transform(const Samples& samples, size_t frame) {
     for (int k = 0; k < kCount; ++k) {
       for (int n = 0; n < 2 * kCount; ++n) {
         const double window = std::sin(pi / (2 * kCount) * (n + 0.5));
-        rows.push_back(static_cast<float>(window * std::cos(pi / kCount * (n + 0.5 + kCount / 2) * (k + 0.5))));
+        rows.push_back(static_cast<float>(
+            window * std::cos(pi / kCount * (n + 0.5 + kCount / 2) * (k + 0.5))));
       }
     }
     return rows;
@@ -48,7 +49,8 @@ Coefficients Transform(const Samples& samples, size_t frame) {
   Coefficients coefficients;
   for (int k = 0; k < kCount; ++k) {
     const float* const row = &basis[k * 2 * kCount];
-    coefficients[k] = std::lround(-32.768f * std::transform_reduce(row + start, row + 2 * kCount, first, 0.0f));
+    coefficients[k] =
+        std::lround(-32.768f * std::transform_reduce(row + start, row + 2 * kCount, first, 0.0f));
   }
   return coefficients;
 }
@@ -106,7 +108,8 @@ void WriteHeader(BitWriter& bits, int sample_rate, uint32_t channel_count, bool 
 
 }  // namespace
 
-std::vector<Frame> EncodeFrames(int sample_rate, const std::vector<Samples>& channels, bool has_trim_fields) {
+std::vector<Frame> EncodeFrames(int sample_rate, const std::vector<Samples>& channels,
+                                bool has_trim_fields) {
   std::vector<Frame> frames(channels[0].size() / kFrameSampleCount);
   for (size_t i = 0; i < frames.size(); ++i) {
     BitWriter& bits = frames[i].content;
@@ -134,7 +137,8 @@ Stream Pack(const std::vector<Frame>& frames, const PackOptions& options) {
   for (const Frame& frame : frames) {
     auto packet = static_cast<uint32_t>(data.bit_count() / kDataBits);
     // No header can say that its first frame begins in the packet's last bits.
-    if (packet >= headers.size() && data.bit_count() % kDataBits > kHighestFirstOffset) fill_to(++packet * kDataBits);
+    if (packet >= headers.size() && data.bit_count() % kDataBits > kHighestFirstOffset)
+      fill_to(++packet * kDataBits);
     const auto offset = static_cast<uint32_t>(data.bit_count() % kDataBits);
     headers.resize(packet + 1);
     if (headers[packet].frame_count++ == 0) headers[packet].first_frame_offset = offset;
@@ -156,8 +160,10 @@ Stream Pack(const std::vector<Frame>& frames, const PackOptions& options) {
     packets.Write(1, 3);  // the count is true
     packets.Write(options.skip_count, 8);
     packets.Write(source, kDataBits);
-    // What a decoder would trip over if it did not skip them.
-    for (size_t i = 0; i < options.skip_count * kPacketSize / 4; ++i) packets.Write(0x04000100, 32);
+    // What a decoder would trip over if it did not skip them. Its search for a frame skips nothing.
+    const uint32_t foreign_word = header.frame_count ? 0x04000100 : UINT32_MAX;
+    for (size_t i = 0; i < options.skip_count * kPacketSize / 4; ++i)
+      packets.Write(foreign_word, 32);
   }
   stream.packets.assign(packets.bytes().begin(), packets.bytes().end());
   return stream;

@@ -12,8 +12,9 @@
 
 #include "first_few.h"
 
-ORVANE_CVAR(int32_t, audio_maxqframes, 8, "Audio",
-            "Max buffered audio frames (range 4-64). Lower reduces latency but may cause stuttering.");
+ORVANE_CVAR(
+    int32_t, audio_maxqframes, 8, "Audio",
+    "Max buffered audio frames (range 4-64). Lower reduces latency but may cause stuttering.");
 
 namespace orvane::audio {
 namespace {
@@ -22,7 +23,8 @@ constexpr uint32_t kWorkerStackSize = 0x20000;
 constexpr uint32_t kIdleMilliseconds = 500;
 
 int32_t ConfiguredQueueDepth() {
-  return static_cast<int32_t>(std::clamp(static_cast<uint32_t>(cvars::audio_maxqframes()), 4u, 64u));
+  return static_cast<int32_t>(
+      std::clamp(static_cast<uint32_t>(cvars::audio_maxqframes()), 4u, 64u));
 }
 
 }  // namespace
@@ -87,24 +89,34 @@ void AudioSystem::CallClient(size_t index) {
   const uint64_t argument = clients_[index].wrapped_argument;
   region.unlock();
   if (callback == 0) {
-    log::Debug(log::apu_category(), "AudioWorker: semaphore signaled for client {} but callback is 0", index);
+    log::Debug(log::apu_category(),
+               "AudioWorker: semaphore signaled for client {} but callback is 0", index);
     return;
   }
   const bool is_logged = call_count_++ < 10;
   if (is_logged) {
-    log::Debug(log::apu_category(), "AudioWorker: dispatching callback {:08X} with arg {:08X} for client {}", callback, argument, index);
+    log::Debug(log::apu_category(),
+               "AudioWorker: dispatching callback {:08X} with arg {:08X} for client {}", callback,
+               argument, index);
   }
   dispatcher_->ExecuteWithArgs(ThreadState::Get(), callback, {&argument, 1});
-  if (is_logged) log::Debug(log::apu_category(), "AudioWorker: callback returned for client {}", index);
+  if (is_logged)
+    log::Debug(log::apu_category(), "AudioWorker: callback returned for client {}", index);
 }
 
-X_STATUS AudioSystem::RegisterClient(uint32_t callback, uint32_t callback_argument, size_t* out_index) {
-  log::Debug(log::apu_category(), "AudioSystem::RegisterClient: callback={:08X} callback_arg={:08X}", callback, callback_argument);
+X_STATUS AudioSystem::RegisterClient(uint32_t callback, uint32_t callback_argument,
+                                     size_t* out_index) {
+  log::Debug(log::apu_category(),
+             "AudioSystem::RegisterClient: callback={:08X} callback_arg={:08X}", callback,
+             callback_argument);
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
-  const auto slot = std::ranges::find_if(clients_, [](const Client& client) { return !client.driver; });
+  const auto slot =
+      std::ranges::find_if(clients_, [](const Client& client) { return !client.driver; });
   if (slot == clients_.end()) return X_STATUS_NO_MEMORY;
   const auto index = static_cast<size_t>(slot - clients_.begin());
-  log::Debug(log::apu_category(), "AudioSystem::RegisterClient: using client index={} queued_frames={}", index, queue_depth_);
+  log::Debug(log::apu_category(),
+             "AudioSystem::RegisterClient: using client index={} queued_frames={}", index,
+             queue_depth_);
 
   std::unique_ptr<AudioDriver> driver = CreateDriver(*semaphores_[index]);
   if (!driver) return X_STATUS_UNSUCCESSFUL;
@@ -128,12 +140,14 @@ void AudioSystem::UnregisterClient(size_t index) {
 
 void AudioSystem::SubmitFrame(size_t index, uint32_t frame_address) {
   if (static FirstFew logged; logged.Take()) {
-    log::Debug(log::apu_category(), "AudioSystem::SubmitFrame called: index={} samples_ptr={:08X}", index, frame_address);
+    log::Debug(log::apu_category(), "AudioSystem::SubmitFrame called: index={} samples_ptr={:08X}",
+               index, frame_address);
   }
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
   if (index >= clients_.size() || !clients_[index].driver) return;
   if (frame_address == 0 || !memory_->IsGuestRange(frame_address, sizeof(AudioFrame))) return;
-  clients_[index].driver->SubmitFrame(*memory_->TranslateVirtual<AudioFrame>(frame_address), frame_address);
+  clients_[index].driver->SubmitFrame(*memory_->TranslateVirtual<AudioFrame>(frame_address),
+                                      frame_address);
 }
 
 }  // namespace orvane::audio

@@ -13,7 +13,8 @@ __m128 LoadFour(const be_f32* samples) {
 
 __m128i ScaleFour(const float* samples) {
   const __m128 highest = _mm_set1_ps(32767.0f);
-  // What is too low for an integer, and NaN, which the minimum lets pass, convert to the lowest one.
+  // What is too low for an integer, and NaN, which the minimum lets pass, convert to the lowest
+  // one.
   return _mm_cvtps_epi32(_mm_min_ps(highest, _mm_loadu_ps(samples) * highest));
 }
 
@@ -23,7 +24,8 @@ void Interleave(const AudioFrame& frame, float* out) {
   constexpr size_t kStride = AudioFrame::kChannelCount;
   for (size_t i = 0; i < AudioFrame::kSampleCount; i += 4, out += 4 * kStride) {
     __m128 rows[kStride];
-    for (size_t channel = 0; channel < kStride; ++channel) rows[channel] = LoadFour(&frame.samples[channel][i]);
+    for (size_t channel = 0; channel < kStride; ++channel)
+      rows[channel] = LoadFour(&frame.samples[channel][i]);
     _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
     for (size_t j = 0; j < 4; ++j) {
       _mm_storeu_ps(out + j * kStride, rows[j]);
@@ -37,7 +39,9 @@ void MixToStereo(const AudioFrame& frame, float* out) {
   using enum AudioFrame::Channel;
   const __m128 scale = _mm_set1_ps(1.0f / 2.5f);
   for (size_t i = 0; i < AudioFrame::kSampleCount; i += 4, out += 8) {
-    const auto load = [&](AudioFrame::Channel channel) { return LoadFour(&frame.samples[channel][i]); };
+    const auto load = [&](AudioFrame::Channel channel) {
+      return LoadFour(&frame.samples[channel][i]);
+    };
     const __m128 center = load(kCenter) * _mm_set1_ps(0.5f);
     const __m128 left = (load(kSurroundLeft) + load(kFrontLeft) + center) * scale;
     const __m128 right = (load(kSurroundRight) + load(kFrontRight) + center) * scale;
@@ -51,8 +55,10 @@ void ConvertFrame(const float* left, const float* right, be_i16* out) {
   const __m128i mono = _mm_setr_epi8(1, 0, 3, 2, 5, 4, 7, 6, 9, 8, 11, 10, 13, 12, 15, 14);
   const __m128i stereo = _mm_setr_epi8(1, 0, 9, 8, 3, 2, 11, 10, 5, 4, 13, 12, 7, 6, 15, 14);
   for (size_t i = 0; i < kXmaFrameSampleCount; i += right ? 4 : 8, out += 8) {
-    const __m128i packed = _mm_packs_epi32(ScaleFour(left + i), ScaleFour(right ? right + i : left + i + 4));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_shuffle_epi8(packed, right ? stereo : mono));
+    const __m128i packed =
+        _mm_packs_epi32(ScaleFour(left + i), ScaleFour(right ? right + i : left + i + 4));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out),
+                     _mm_shuffle_epi8(packed, right ? stereo : mono));
   }
 }
 

@@ -13,8 +13,8 @@ void Interleave(const AudioFrame& frame, float* out);
 void MixToStereo(const AudioFrame& frame, float* out);
 
 inline constexpr size_t kXmaFrameSampleCount = 512;
-// For the guest: a decoded frame as 16-bit samples, in pairs unless `right` is null. NaN becomes the
-// lowest value.
+// For the guest: a decoded frame as 16-bit samples, in pairs unless `right` is null. NaN becomes
+// the lowest value.
 void ConvertFrame(const float* left, const float* right, be_i16* out);
 
 }  // namespace orvane::audio

@@ -79,7 +79,7 @@ X_STATUS GraphicsSystem::SetupGuestGpu(runtime::FunctionDispatcher* function_dis
     return Fail("Unable to initialize command processor");
   command_processor_->SetDesiredSwapPostEffect(
       CommandProcessor::ParseSwapPostEffect(cvars::swap_post_effect()));
-  if (!OpenRegisterWindow(*this)) return Fail("Unable to map the GPU's registers");
+  if (!RegisterWindow::Open(*memory(), *this)) return Fail("Unable to map the GPU's registers");
 
   is_vsync_running_ = true;
   const double refresh_rate = QueryVideoMode().refresh_rate;
@@ -98,7 +98,7 @@ void GraphicsSystem::StopGuestGpu() {
   if (vsync_thread_) JoinGpuThread(*vsync_thread_);
   vsync_thread_.reset();
   if (command_processor_) command_processor_->Shutdown();
-  CloseRegisterWindow(*this);
+  RegisterWindow::Close(*this);
   command_processor_.reset();
 }
 

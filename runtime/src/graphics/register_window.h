@@ -1,14 +1,11 @@
-// Leads the guest's accesses to the GPU's registers to the graphics system. Guest memory never
-// forgets a device and guest threads may outlast the system, so they reach it only through here.
+// The GPU's registers in guest memory. What they answer is in register_window.cpp.
 #pragma once
+
+#include <orvane/graphics/graphics_system.h>
+#include <orvane/system/register_window.h>
 
 namespace orvane::graphics {
 
-class GraphicsSystem;
-
-// One system at a time.
-bool OpenRegisterWindow(GraphicsSystem& system);
-// Returns when no access is inside the system any more. Does nothing unless it has the window.
-void CloseRegisterWindow(GraphicsSystem& system);
+using RegisterWindow = system::RegisterWindow<GraphicsSystem, GraphicsSystem::kRegisterWindow>;
 
 }  // namespace orvane::graphics

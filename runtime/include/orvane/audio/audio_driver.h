@@ -12,7 +12,15 @@ namespace orvane::audio {
 struct AudioFrame {
   static constexpr int kSampleRate = 48000;
   static constexpr size_t kSampleCount = 256;
-  enum Channel { kFrontLeft, kFrontRight, kCenter, kLowFrequency, kSurroundLeft, kSurroundRight, kChannelCount };
+  enum Channel {
+    kFrontLeft,
+    kFrontRight,
+    kCenter,
+    kLowFrequency,
+    kSurroundLeft,
+    kSurroundRight,
+    kChannelCount
+  };
 
   be_f32 samples[kChannelCount][kSampleCount];
 };
@@ -22,8 +30,8 @@ class AudioDriver {
  public:
   virtual ~AudioDriver() = default;
 
-  // Copies it. Called with the global critical region held. For each frame that it is done with, the
-  // driver releases the client's semaphore once, which lets the client submit another.
+  // Copies it. Called with the global critical region held. For each frame that it is done with,
+  // the driver releases the client's semaphore once, which lets the client submit another.
   virtual void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) = 0;
 };
 

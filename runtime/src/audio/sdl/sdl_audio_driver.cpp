@@ -59,12 +59,14 @@ bool SDLAudioDriver::OpenStream(int channel_count) {
   if (stream_) SDL_DestroyAudioStream(stream_);
   channel_count_ = channel_count;
   const SDL_AudioSpec format = {SDL_AUDIO_F32LE, channel_count, AudioFrame::kSampleRate};
-  stream_ = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &format, &SDLCallback, this);
+  stream_ =
+      SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &format, &SDLCallback, this);
   return stream_ != nullptr;
 }
 
 int SDLAudioDriver::QueryChannelCount(SDL_AudioDeviceID device) {
-  if (SDL_AudioSpec format; SDL_GetAudioDeviceFormat(device, &format, nullptr)) return format.channels;
+  if (SDL_AudioSpec format; SDL_GetAudioDeviceFormat(device, &format, nullptr))
+    return format.channels;
   log::Warn(log::apu_category(), "SDL_GetAudioDeviceFormat() failed: {}", SDL_GetError());
   return channel_count_;
 }
@@ -78,7 +80,8 @@ void SDLAudioDriver::SubmitFrame(const AudioFrame& frame, uint32_t guest_address
   buffer.resize(1);
   buffer.front() = frame;
   if (static FirstFew logged; logged.Take()) {
-    log::Debug(log::apu_category(), "SDLAudioDriver::SubmitFrame: frame_ptr={:08X} queued_count={}", guest_address, queued_count);
+    log::Debug(log::apu_category(), "SDLAudioDriver::SubmitFrame: frame_ptr={:08X} queued_count={}",
+               guest_address, queued_count);
   }
   lock.lock();
   queue_.splice(queue_.end(), buffer);
@@ -106,7 +109,8 @@ bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream) {
     return SDL_PutAudioStreamData(stream, chunk, size) ||
            Fail("SDL_PutAudioStreamData() failed while filling silence");
   }
-  if (!cvars::audio_mute()) (channel_count_ == kStereo ? MixToStereo : Interleave)(queue_.front(), chunk);
+  if (!cvars::audio_mute())
+    (channel_count_ == kStereo ? MixToStereo : Interleave)(queue_.front(), chunk);
   pool_.splice(pool_.begin(), queue_, queue_.begin());
   // Also for a frame that is lost, or the game would be called less and less.
   client_semaphore_.Release(1, nullptr);

@@ -13,7 +13,8 @@ namespace orvane::audio::sdl {
 
 class SDLAudioDriver : public AudioDriver {
  public:
-  explicit SDLAudioDriver(thread::Semaphore& client_semaphore) : client_semaphore_(client_semaphore) {}
+  explicit SDLAudioDriver(thread::Semaphore& client_semaphore)
+      : client_semaphore_(client_semaphore) {}
   ~SDLAudioDriver() override;
 
   bool Initialize();

@@ -60,18 +60,23 @@ void XmaContext::Work() {
   if (!snapshot.output_buffer_valid) return;
   const uint32_t capacity = snapshot.output_buffer_block_count * kXmaBlockSize;
   if (capacity == 0) {
-    log::Error(log::apu_category(), "XmaContext {}: Error - Received 0 for output_buffer_block_count!", id_);
+    log::Error(log::apu_category(),
+               "XmaContext {}: Error - Received 0 for output_buffer_block_count!", id_);
     return;
   }
   if (!IsInPhysicalMemory(snapshot.output_buffer_address, capacity)) {
-    log::Error(log::apu_category(), "XmaContext {}: Output buffer at {:08X} runs past the end of memory", id_, snapshot.output_buffer_address);
+    log::Error(log::apu_category(),
+               "XmaContext {}: Output buffer at {:08X} runs past the end of memory", id_,
+               snapshot.output_buffer_address);
     return;
   }
 
-  RingBuffer output(memory_.TranslatePhysical(PhysicalAddress{snapshot.output_buffer_address}), capacity);
+  RingBuffer output(
+      memory_.TranslatePhysical(memory::PhysicalAddress{snapshot.output_buffer_address}), capacity);
   output.set_read_offset(snapshot.output_buffer_read_offset * kXmaBlockSize);
   output.set_write_offset(snapshot.output_buffer_write_offset * kXmaBlockSize);
-  Pass pass = {snapshot, output, static_cast<int32_t>((capacity - output.read_count()) / kXmaBlockSize)};
+  Pass pass = {snapshot, output,
+               static_cast<int32_t>((capacity - output.read_count()) / kXmaBlockSize)};
   Run(pass);
   WriteBackRecord(pass.data, snapshot);
 }
@@ -97,7 +102,8 @@ void XmaContext::Run(Pass& pass) {
 bool XmaContext::Decode(Pass& pass, XmaInput& input) {
   XMA_CONTEXT_DATA& data = pass.data;
   if (!input.FindValidBuffer()) return false;
-  const bool is_at_loop_end = data.loop_count != 0 && data.input_buffer_read_offset == PastHeader(data.loop_end_offset);
+  const bool is_at_loop_end =
+      data.loop_count != 0 && data.input_buffer_read_offset == PastHeader(data.loop_end_offset);
   if (is_at_loop_end) {
     if (data.loop_count != kXmaEndlessLoop) {
       --data.loop_count;

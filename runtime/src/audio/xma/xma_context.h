@@ -1,5 +1,5 @@
-// The host's side of one of the decoder's streams: FFmpeg's state and the frame in flight. Work runs
-// on the decoder's worker, the rest on any thread.
+// The host's side of one of the decoder's streams: FFmpeg's state and the frame in flight. Work
+// runs on the decoder's worker, the rest on any thread.
 //
 // It reaches guest memory only through the physical view, where nothing faults: whoever waits for a
 // pass may hold the global critical region.
@@ -57,7 +57,9 @@ class XmaContext {
     bool has_looped_in_vain = false;  // nothing was written since the last jump back
 
     uint32_t step() const { return data.step_block_count ? data.step_block_count : 1; }
-    bool has_room() const { return free_blocks >= static_cast<int32_t>(data.output_block_reserve + step()); }
+    bool has_room() const {
+      return free_blocks >= static_cast<int32_t>(data.output_block_reserve + step());
+    }
   };
 
   void Run(Pass& pass);

@@ -25,10 +25,6 @@ constexpr uint32_t kCurrentContextIndex = 0x606;
 constexpr uint32_t kNextContextIndex = 0x607;
 constexpr uint32_t kGroupSize = XmaDecoder::kContextCount / 32;
 
-uint32_t IndexOf(uint32_t address) {
-  return address >> 2 & 0x3FFF;
-}
-
 // Empty for a register that has none.
 std::string NameOf(uint32_t index) {
   constexpr std::pair<uint32_t, const char*> kGroups[] = {
@@ -54,9 +50,10 @@ XmaDecoder::~XmaDecoder() {
 
 X_STATUS XmaDecoder::Setup(system::KernelState* kernel_state) {
   InstallFFmpegLog();
-  context_array_address_ = memory_->SystemAlloc(kContextArraySize, 256, memory::SystemHeap::kPhysical);
+  context_array_address_ =
+      memory_->SystemAlloc(kContextArraySize, 256, memory::SystemHeap::kPhysical);
   if (context_array_address_ == 0) return X_STATUS_NO_MEMORY;
-  const PhysicalAddress array = memory_->PhysicalAddressOf(context_array_address_);
+  const memory::PhysicalAddress array = memory_->PhysicalAddressOf(context_array_address_);
   auto* const records = reinterpret_cast<XmaContextRecord*>(memory_->TranslatePhysical(array));
   for (uint32_t id = 0; id < kContextCount; ++id) {
     contexts_.push_back(std::make_unique<XmaContext>(id, *memory_, records[id]));
@@ -151,7 +148,8 @@ bool XmaDecoder::BlockOnContext(uint32_t address, bool poll) {
 
 void XmaDecoder::SendCommand(Command command, uint32_t address) {
   // The game may name the record through another window.
-  const uint32_t offset = ValueOf(memory_->PhysicalAddressOf(address)) - ValueOf(memory_->PhysicalAddressOf(context_array_address_));
+  const uint32_t offset = ValueOf(memory_->PhysicalAddressOf(address)) -
+                          ValueOf(memory_->PhysicalAddressOf(context_array_address_));
   if (const std::optional<uint32_t> id = GetContextId(context_array_address_ + offset)) {
     WriteRegister(4 * (static_cast<uint32_t>(command) + *id / 32), ByteSwap(1u << *id % 32));
   }
@@ -160,14 +158,15 @@ void XmaDecoder::SendCommand(Command command, uint32_t address) {
 // Registers
 
 uint32_t XmaDecoder::ReadRegister(uint32_t address) {
-  const uint32_t index = IndexOf(address);
+  const uint32_t index = Window::IndexOf(address);
   if (index == kCurrentContextIndex) {
     const uint32_t current = registers_[kNextContextIndex];
     registers_[kCurrentContextIndex] = current;
     registers_[kNextContextIndex] = (current + 1) % kContextCount;
   } else if (index != kContextArrayAddress) {
     if (const std::string name = NameOf(index); !name.empty()) {
-      log::Debug(log::apu_category(), "XMA: Read from unhandled register ({:04X}, {})", index, name);
+      log::Debug(log::apu_category(), "XMA: Read from unhandled register ({:04X}, {})", index,
+                 name);
     } else {
       log::Debug(log::apu_category(), "XMA: Read from unknown register ({:04X})", index);
     }
@@ -176,7 +175,7 @@ uint32_t XmaDecoder::ReadRegister(uint32_t address) {
 }
 
 void XmaDecoder::WriteRegister(uint32_t address, uint32_t swapped_value) {
-  const uint32_t index = IndexOf(address), value = ByteSwap(swapped_value);
+  const uint32_t index = Window::IndexOf(address), value = ByteSwap(swapped_value);
   registers_[index] = value;
   // Whether the register is one of the command's. If so, the contexts that it names get it.
   const auto serves = [&](Command command, void (XmaContext::*operation)()) {
@@ -187,12 +186,16 @@ void XmaDecoder::WriteRegister(uint32_t address, uint32_t swapped_value) {
     }
     return true;
   };
-  if (serves(Command::kKick, &XmaContext::Enable)) return value ? WaitForPass() : work_event_->Set();
-  if (serves(Command::kLock, &XmaContext::Disable) || serves(Command::kClear, &XmaContext::Clear)) return;
+  if (serves(Command::kKick, &XmaContext::Enable))
+    return value ? WaitForPass() : work_event_->Set();
+  if (serves(Command::kLock, &XmaContext::Disable) || serves(Command::kClear, &XmaContext::Clear))
+    return;
   if (const std::string name = NameOf(index); !name.empty()) {
-    log::Debug(log::apu_category(), "XMA: Write to unhandled register ({:04X}, {}): {:08X}", index, name, value);
+    log::Debug(log::apu_category(), "XMA: Write to unhandled register ({:04X}, {}): {:08X}", index,
+               name, value);
   } else {
-    log::Debug(log::apu_category(), "XMA: Write to unknown register ({:04X}): {:08X}", index, value);
+    log::Debug(log::apu_category(), "XMA: Write to unknown register ({:04X}): {:08X}", index,
+               value);
   }
 }
 

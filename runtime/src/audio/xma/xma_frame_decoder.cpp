@@ -24,7 +24,8 @@ namespace {
 constexpr int kHostPacketSize = 4095;
 constexpr uint32_t kHostPacketHeaderBits = 21;
 // Sixteen bits a sample, and the decode flags 0x10D6.
-constexpr std::array<uint8_t, 18> kExtraData = {16, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xD6, 0x10};
+constexpr std::array<uint8_t, 18> kExtraData = {16, 0, 0, 0, 0, 0, 0,    0,
+                                                0,  0, 0, 0, 0, 0, 0xD6, 0x10};
 
 // Moves past the list of subframes. It goes through time, and at each step names the channels that
 // are furthest behind and get a subframe there, unless that goes without saying.
@@ -37,7 +38,8 @@ void SkipSubframeLayout(BitStream& frame, int channel_count) {
     const bool is_last = time == kWhole - kShortest;
     bool has_subframe[2] = {};
     for (int c = 0; c < channel_count; ++c) {
-      has_subframe[c] = ends[c] == time && (is_shared || waiting_count == 1 || is_last || frame.Read(1));
+      has_subframe[c] =
+          ends[c] == time && (is_shared || waiting_count == 1 || is_last || frame.Read(1));
     }
     const int length = is_last ? kShortest : frame.Read(1) ? kWhole / 2 >> frame.Read(1) : kWhole;
     time += length;
@@ -52,8 +54,8 @@ void SkipSubframeLayout(BitStream& frame, int channel_count) {
   }
 }
 
-// The fields by which a frame asks for samples to be dropped at its start and end. The console plays
-// them all; FFmpeg would not.
+// The fields by which a frame asks for samples to be dropped at its start and end. The console
+// plays them all; FFmpeg would not.
 struct TrimFields {
   uint64_t flag_offset;  // of the bit that announces them
   uint32_t bit_count;
@@ -81,7 +83,8 @@ std::string ErrorText(int error) {
   return text;
 }
 
-[[gnu::format(printf, 3, 0)]] void av_log_callback(void*, int level, const char* format, va_list arguments) {
+[[gnu::format(printf, 3, 0)]] void av_log_callback(void*, int level, const char* format,
+                                                   va_list arguments) {
   if (level > AV_LOG_WARNING && !cvars::ffmpeg_verbose()) return;
   StringBuffer buffer;
   buffer.AppendVarargs(format, arguments);
@@ -113,7 +116,8 @@ XmaFrameDecoder::~XmaFrameDecoder() {
 void XmaFrameDecoder::PrepareDecoder(int sample_rate, int channel_count) {
   if (sample_rate == sample_rate_ && channel_count == channel_count_) return;
   if (cvars::log_noisy()) {
-    log::Debug(log::apu_category(), "XmaContext {}: Codec reinit: rate {} -> {}, channels {} -> {}", id_, sample_rate_, sample_rate, channel_count_, channel_count);
+    log::Debug(log::apu_category(), "XmaContext {}: Codec reinit: rate {} -> {}, channels {} -> {}",
+               id_, sample_rate_, sample_rate, channel_count_, channel_count);
   }
   sample_rate_ = sample_rate;
   channel_count_ = channel_count;
@@ -131,11 +135,14 @@ bool XmaFrameDecoder::Open() {
   if (!codec) return fail("Codec not found");
   if (!av_frame_) av_frame_ = av_frame_alloc();
   if (!av_packet_) av_packet_ = av_packet_alloc();
-  if (!av_frame_ || !av_packet_ || (!av_packet_->data && av_new_packet(av_packet_, kHostPacketSize) < 0)) {
+  if (!av_frame_ || !av_packet_ ||
+      (!av_packet_->data && av_new_packet(av_packet_, kHostPacketSize) < 0)) {
     return fail("Couldn't allocate frame");
   }
   av_context_ = avcodec_alloc_context3(codec);
-  if (av_context_) av_context_->extradata = static_cast<uint8_t*>(av_mallocz(kExtraData.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+  if (av_context_)
+    av_context_->extradata =
+        static_cast<uint8_t*>(av_mallocz(kExtraData.size() + AV_INPUT_BUFFER_PADDING_SIZE));
   if (!av_context_ || !av_context_->extradata) return fail("Couldn't allocate context");
 
   std::ranges::copy(kExtraData, av_context_->extradata);
@@ -155,9 +162,11 @@ bool XmaFrameDecoder::DecodePacket(std::span<const uint8_t> packet) {
   // Also after a failure, which can leave samples behind that would block every later frame.
   const int result = avcodec_receive_frame(av_context_, av_frame_);
   if (error < 0) {
-    log::Error(log::apu_category(), "XmaContext {}: Error sending packet for decoding: {} ({})", id_, ErrorText(error), error);
+    log::Error(log::apu_category(), "XmaContext {}: Error sending packet for decoding: {} ({})",
+               id_, ErrorText(error), error);
   } else if (result < 0 && result != AVERROR(EAGAIN)) {
-    log::Error(log::apu_category(), "XmaContext {}: Error during decoding: {} ({})", id_, ErrorText(result), result);
+    log::Error(log::apu_category(), "XmaContext {}: Error during decoding: {} ({})", id_,
+               ErrorText(result), result);
   }
   return error >= 0 && result >= 0 && av_frame_->nb_samples == kXmaFrameSampleCount;
 }
@@ -173,7 +182,8 @@ int XmaFrameDecoder::CheckPacket(std::span<const uint8_t> packet) const {
     return AVERROR_INVALIDDATA;
   }
   const int padding_start = packet[0] >> 5, padding_end = packet[0] >> 2 & 7;
-  const auto length = static_cast<int>(BitStream(packet, 8 + padding_start).Peek(kXmaFrameLengthBits));
+  const auto length =
+      static_cast<int>(BitStream(packet, 8 + padding_start).Peek(kXmaFrameLengthBits));
   if (8 * size == 8 + padding_start + length + padding_end) return 0;
   av_log(av_context_, AV_LOG_ERROR,
          "XMA Frame sizing incorrent: \n   s->buf_bit_size != (8 + padding_start + xma_frame_len + "
@@ -204,7 +214,8 @@ int XmaFrameDecoder::SendFrame(BitStream frame) {
   packet_bits_.Write(frame, last_bit - frame.offset());  // which stays 0: no frame follows
 
   if (const int error = av_packet_make_writable(av_packet_); error < 0) return error;
-  std::fill(std::ranges::copy(packet_bits_.bytes(), av_packet_->data).out, av_packet_->data + kHostPacketSize, 0);
+  std::fill(std::ranges::copy(packet_bits_.bytes(), av_packet_->data).out,
+            av_packet_->data + kHostPacketSize, 0);
   // Of damage within the frame FFmpeg has told the log itself.
   const int error = avcodec_send_packet(av_context_, av_packet_);
   return error == AVERROR_INVALIDDATA ? 0 : error;

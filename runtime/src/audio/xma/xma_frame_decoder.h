@@ -10,7 +10,6 @@
 #include <cstdint>
 #include <span>
 
-struct AVCodec;
 struct AVCodecContext;
 struct AVFrame;
 struct AVPacket;
@@ -19,7 +18,8 @@ namespace orvane::audio {
 
 class XmaFrameDecoder {
  public:
-  // The first byte of a one-frame packet: how many bits lie before and behind the frame in the rest.
+  // The first byte of a one-frame packet: how many bits lie before and behind the frame in the
+  // rest.
   static constexpr uint8_t PacketHeader(uint32_t lead, uint32_t frame_bits) {
     return static_cast<uint8_t>(lead << 5 | (-(lead + frame_bits) & 7) << 2);
   }

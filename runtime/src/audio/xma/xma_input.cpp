@@ -16,7 +16,9 @@ XmaInput::XmaInput(uint32_t id, const memory::Memory& memory, XMA_CONTEXT_DATA& 
     // A frame may reach into the first packet of a buffer that claims to have none.
     const uint32_t size = std::max(buffer.packet_count, 1u) * XmaPacket::kSize;
     if (!buffer.is_valid || IsInPhysicalMemory(buffer.address, size)) continue;
-    log::Error(log::apu_category(), "XmaContext {}: Input buffer {} at {:08X} runs past the end of memory", id_, number, buffer.address);
+    log::Error(log::apu_category(),
+               "XmaContext {}: Input buffer {} at {:08X} runs past the end of memory", id_, number,
+               buffer.address);
     number == data_.current_input_buffer ? EndBuffer() : Invalidate(number);
   }
 }
@@ -28,10 +30,12 @@ bool XmaInput::FindValidBuffer() {
 }
 
 bool XmaInput::CheckReadOffset() {
-  const uint32_t offset = std::max<uint32_t>(data_.input_buffer_read_offset, XmaPacket::kHeaderBits);
+  const uint32_t offset =
+      std::max<uint32_t>(data_.input_buffer_read_offset, XmaPacket::kHeaderBits);
   data_.input_buffer_read_offset = offset;
   if (offset < current().packet_count * XmaPacket::kBits) return true;
-  log::Error(log::apu_category(), "XmaContext {}: Invalid packet index. Input read offset: {}", id_, offset);
+  log::Error(log::apu_category(), "XmaContext {}: Invalid packet index. Input read offset: {}", id_,
+             offset);
   return false;
 }
 
@@ -47,7 +51,8 @@ std::span<const uint8_t> XmaInput::TakeFrame() {
     MoveToPacket(next_index);
     return {};
   }
-  const uint32_t position = std::max(data_.input_buffer_read_offset % XmaPacket::kBits, *packet.first_frame());
+  const uint32_t position =
+      std::max(data_.input_buffer_read_offset % XmaPacket::kBits, *packet.first_frame());
   data_.input_buffer_read_offset = index * XmaPacket::kBits + position;
 
   const uint32_t available = XmaPacket::kBits - position;
@@ -60,7 +65,8 @@ std::span<const uint8_t> XmaInput::TakeFrame() {
       return {};
     }
     if (next) frame_data = Join(packet, *next);
-    if (length == 0) length = BitStream(frame_data, position - XmaPacket::kHeaderBits).Peek(kXmaFrameLengthBits);
+    if (length == 0)
+      length = BitStream(frame_data, position - XmaPacket::kHeaderBits).Peek(kXmaFrameLengthBits);
     if (!next || length == kXmaNoFurtherFrame) {
       data_.decode_status = kXmaStalled;
       return {};
@@ -81,11 +87,13 @@ std::span<const uint8_t> XmaInput::TakeFrame() {
 }
 
 std::span<const uint8_t> XmaInput::Join(const XmaPacket& first, const XmaPacket& second) {
-  std::ranges::copy(second.frame_data(), std::ranges::copy(first.frame_data(), packet_assembly_.begin()).out);
+  std::ranges::copy(second.frame_data(),
+                    std::ranges::copy(first.frame_data(), packet_assembly_.begin()).out);
   return packet_assembly_;
 }
 
-std::span<const uint8_t> XmaInput::CutFrame(std::span<const uint8_t> frame_data, uint32_t position, uint32_t length) {
+std::span<const uint8_t> XmaInput::CutFrame(std::span<const uint8_t> frame_data, uint32_t position,
+                                            uint32_t length) {
   BitStream stream(frame_data, position - XmaPacket::kHeaderBits);
   if (length > stream.BitsRemaining()) return {};
   const uint32_t lead = stream.Copy(&frame_packet_[1], length);
@@ -96,7 +104,8 @@ std::span<const uint8_t> XmaInput::CutFrame(std::span<const uint8_t> frame_data,
 // Packets
 
 XmaPacket XmaInput::PacketAt(const Buffer& buffer, uint32_t index) const {
-  return XmaPacket(memory_.TranslatePhysical(PhysicalAddress{buffer.address}) + index * XmaPacket::kSize);
+  return XmaPacket(memory_.TranslatePhysical(memory::PhysicalAddress{buffer.address}) +
+                   index * XmaPacket::kSize);
 }
 
 std::optional<XmaPacket> XmaInput::GetNextPacket(uint32_t index) const {
@@ -132,8 +141,11 @@ void XmaInput::MoveToPacket(uint32_t index) {
 // Buffers
 
 XmaInput::Buffer XmaInput::BufferAt(uint32_t number) const {
-  if (number == 0) return {data_.input_buffer_0_address, data_.input_buffer_0_packet_count, data_.input_buffer_0_valid != 0};
-  return {data_.input_buffer_1_address, data_.input_buffer_1_packet_count, data_.input_buffer_1_valid != 0};
+  if (number == 0)
+    return {data_.input_buffer_0_address, data_.input_buffer_0_packet_count,
+            data_.input_buffer_0_valid != 0};
+  return {data_.input_buffer_1_address, data_.input_buffer_1_packet_count,
+          data_.input_buffer_1_valid != 0};
 }
 
 void XmaInput::Invalidate(uint32_t number) {

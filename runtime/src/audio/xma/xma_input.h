@@ -51,7 +51,8 @@ class XmaInput {
   void EndBuffer();
 
   std::span<const uint8_t> Join(const XmaPacket& first, const XmaPacket& second);
-  std::span<const uint8_t> CutFrame(std::span<const uint8_t> frame_data, uint32_t position, uint32_t length);
+  std::span<const uint8_t> CutFrame(std::span<const uint8_t> frame_data, uint32_t position,
+                                    uint32_t length);
 
   const uint32_t id_;
   const memory::Memory& memory_;

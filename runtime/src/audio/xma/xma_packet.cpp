@@ -4,7 +4,8 @@
 
 namespace orvane::audio {
 
-XmaPacket::XmaPacket(const uint8_t* bytes) : bytes_(bytes), header_(LoadBigEndian<uint32_t>(bytes)) {}
+XmaPacket::XmaPacket(const uint8_t* bytes)
+    : bytes_(bytes), header_(LoadBigEndian<uint32_t>(bytes)) {}
 
 std::optional<uint32_t> XmaPacket::first_frame() const {
   constexpr uint32_t kHighestOffset = 16320;

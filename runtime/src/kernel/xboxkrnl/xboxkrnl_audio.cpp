@@ -62,8 +62,11 @@ u32 XAudioEnableDucker_entry() {
 }
 ORVANE_EXPORT(XAudioEnableDucker);
 
-u32 XAudioRegisterRenderDriverClient_entry(MappedPtr<RenderDriverClient> client, mapped_u32 out_handle) {
-  log::Debug(log::krnl_category(), "XAudioRegisterRenderDriverClient called! callback_ptr={:08X} driver_ptr={:08X}", client.guest_address, out_handle.guest_address);
+u32 XAudioRegisterRenderDriverClient_entry(MappedPtr<RenderDriverClient> client,
+                                           mapped_u32 out_handle) {
+  log::Debug(log::krnl_category(),
+             "XAudioRegisterRenderDriverClient called! callback_ptr={:08X} driver_ptr={:08X}",
+             client.guest_address, out_handle.guest_address);
   if (!client || client->callback == 0 || !out_handle) return kInvalidArgument;
   audio::AudioSystem* const audio = FindAudioSystem();
   if (!audio) return X_STATUS_UNSUCCESSFUL;
@@ -77,16 +80,19 @@ u32 XAudioRegisterRenderDriverClient_entry(MappedPtr<RenderDriverClient> client,
 ORVANE_EXPORT(XAudioRegisterRenderDriverClient);
 
 u32 XAudioUnregisterRenderDriverClient_entry(u32 handle) {
-  if (audio::AudioSystem* const audio = FindAudioSystem()) audio->UnregisterClient(handle & kClientIndexMask);
+  if (audio::AudioSystem* const audio = FindAudioSystem())
+    audio->UnregisterClient(handle & kClientIndexMask);
   return X_STATUS_SUCCESS;
 }
 ORVANE_EXPORT(XAudioUnregisterRenderDriverClient);
 
 u32 XAudioSubmitRenderDriverFrame_entry(u32 handle, u32 frame_address) {
   if (static audio::FirstFew logged; logged.Take()) {
-    log::Debug(log::krnl_category(), "XAudioSubmitRenderDriverFrame: driver={:08X} samples={:08X}", handle, frame_address);
+    log::Debug(log::krnl_category(), "XAudioSubmitRenderDriverFrame: driver={:08X} samples={:08X}",
+               handle, frame_address);
   }
-  if (audio::AudioSystem* const audio = FindAudioSystem()) audio->SubmitFrame(handle & kClientIndexMask, frame_address);
+  if (audio::AudioSystem* const audio = FindAudioSystem())
+    audio->SubmitFrame(handle & kClientIndexMask, frame_address);
   return X_STATUS_SUCCESS;
 }
 ORVANE_EXPORT(XAudioSubmitRenderDriverFrame);

@@ -87,11 +87,14 @@ u32 XMAInitializeContext_entry(Context context, MappedPtr<audio::XMA_CONTEXT_INI
   const auto input = [](u32 address, const char* complaint) {
     return address ? ToPhysical(address, complaint) : 0;
   };
-  const auto input_0 = input(init->input_buffer_0_address, "XMAInitializeContext: Invalid input buffer 0");
+  const auto input_0 =
+      input(init->input_buffer_0_address, "XMAInitializeContext: Invalid input buffer 0");
   if (!input_0) return kFailure;
-  const auto input_1 = input(init->input_buffer_1_address, "XMAInitializeContext: Invalid input buffer 1");
+  const auto input_1 =
+      input(init->input_buffer_1_address, "XMAInitializeContext: Invalid input buffer 1");
   if (!input_1) return kFailure;
-  const auto output = ToPhysical(init->output_buffer_address, "XMAInitializeContext: Invalid output buffer");
+  const auto output =
+      ToPhysical(init->output_buffer_address, "XMAInitializeContext: Invalid output buffer");
   if (!output) return kFailure;
 
   XMA_CONTEXT_DATA data = {};
@@ -210,12 +213,14 @@ ORVANE_EXPORT(XMAEnableContext);
 
 u32 XMADisableContext_entry(Context context, u32 wait) {
   if (Send(XmaDecoder::Command::kLock, context) == kFailure) return kFailure;
-  return FindDecoder()->BlockOnContext(context.guest_address, wait == 0) ? X_STATUS_SUCCESS : kFailure;
+  return FindDecoder()->BlockOnContext(context.guest_address, wait == 0) ? X_STATUS_SUCCESS
+                                                                         : kFailure;
 }
 ORVANE_EXPORT(XMADisableContext);
 
 u32 XMABlockWhileInUse_entry(Context context) {
-  for (auto data = Read(context); data.has_input() && data.in_use; data = Read(context)) thread::Sleep(1000);
+  for (auto data = Read(context); data.has_input() && data.in_use; data = Read(context))
+    thread::Sleep(1000);
   return X_STATUS_SUCCESS;
 }
 ORVANE_EXPORT(XMABlockWhileInUse);

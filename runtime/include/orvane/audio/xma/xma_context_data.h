@@ -66,7 +66,8 @@ class XmaContextRecord {
  public:
   XMA_CONTEXT_DATA Load() const {
     Words words;
-    for (size_t i = 0; i < words.size(); ++i) words[i] = ByteSwap(words_[i].load(std::memory_order_acquire));
+    for (size_t i = 0; i < words.size(); ++i)
+      words[i] = ByteSwap(words_[i].load(std::memory_order_acquire));
     return std::bit_cast<XMA_CONTEXT_DATA>(words);
   }
 

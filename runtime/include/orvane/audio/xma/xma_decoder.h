@@ -1,9 +1,9 @@
-// The console's XMA hardware: 320 contexts, each described by a record in guest memory, and a window
-// of registers by which the game kicks, locks and clears them, a bit for each. The audio system owns
-// it; any thread may use it.
+// The console's XMA hardware: 320 contexts, each described by a record in guest memory, and a
+// window of registers by which the game kicks, locks and clears them, a bit for each. The audio
+// system owns it; any thread may use it.
 //
-// A kick returns when the thread "XMA Decoder" has run one pass over each context that it names. The
-// registers are little-endian: games write them with stwbrx.
+// A kick returns when the thread "XMA Decoder" has run one pass over each context that it names.
+// The registers are little-endian: games write them with stwbrx.
 #pragma once
 
 #include <orvane/core/slot_bitmap.h>
