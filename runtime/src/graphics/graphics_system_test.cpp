@@ -23,8 +23,6 @@ std::function<void(uint32_t, uint32_t)> on_interrupt;
 
 class GraphicsSystemTest : public GpuTest {
  protected:
-  ~GraphicsSystemTest() override { gpu_.graphics().Shutdown(); }
-
   void SetRoutine(std::function<void(uint32_t, uint32_t)> routine, uint32_t data) {
     on_interrupt = std::move(routine);
     gpu_.graphics().SetInterruptCallback(gpu_.GuestAddressOf([](PPCContext& context, uint8_t*) {

@@ -89,9 +89,13 @@ bool CommandProcessor::PacketExecutor::ExecutePacketType0(RingBuffer* reader, ui
   const uint32_t count = run.count_m1 + 1u;
   if (!HasPayload(*reader, "ExecutePacketType0", count)) return false;
   TracePacketStart(*reader, 1 + count);
-  const uint32_t step = run.is_one_register ? 0 : 1;
-  for (uint32_t i = 0; i < count; ++i) {
-    processor_.WriteRegister(run.first_index + i * step, reader->ReadBigEndian<uint32_t>());
+  if (run.is_one_register) {
+    for (uint32_t i = 0; i < count; ++i) {
+      processor_.WriteRegister(run.first_index, reader->ReadBigEndian<uint32_t>());
+    }
+  } else {
+    // Together, so that a backend can copy shader constants in bulk.
+    processor_.WriteRegisterRangeFromRing(reader, run.first_index, count);
   }
   processor_.trace_writer_.WritePacketEnd();
   return true;

@@ -26,7 +26,7 @@ std::vector<BackendCall> RecordingCommandProcessor::TakeCalls() {
 Shader* RecordingCommandProcessor::LoadShader(ShaderType type, uint32_t address,
                                               const uint32_t* microcode, uint32_t word_count) {
   const auto* const words = reinterpret_cast<const be_u32*>(microcode);
-  calls_.push_back(ShaderCall{type, address, Words(words, words + word_count)});
+  calls_.emplace_back(ShaderCall{type, address, Words(words, words + word_count)});
   return nullptr;
 }
 
@@ -38,13 +38,13 @@ bool RecordingCommandProcessor::IssueDraw(xenos::PrimitiveType primitive, uint32
   if (register_file().Get<reg::ModeControl>().edram_mode == xenos::EdramMode::kCopy) {
     IssueCopy();
   } else {
-    calls_.push_back(call);
+    calls_.emplace_back(call);
   }
   return !on_draw || on_draw(call);
 }
 
 bool RecordingCommandProcessor::IssueCopy() {
-  calls_.push_back(PlainCall::kCopy);
+  calls_.emplace_back(PlainCall::kCopy);
   return true;
 }
 

@@ -69,14 +69,14 @@ class RecordingCommandProcessor final : public CommandProcessor {
                  bool is_major_mode_explicit) override;
   bool IssueCopy() override;
   void IssueSwap(uint32_t address, uint32_t width, uint32_t height) override {
-    calls_.push_back(SwapCall{address, width, height});
+    calls_.emplace_back(SwapCall{address, width, height});
   }
-  void OnGammaRampTableWritten() override { calls_.push_back(PlainCall::kGammaTable); }
-  void OnGammaRampPwlWritten() override { calls_.push_back(PlainCall::kGammaPwl); }
-  void ClearCaches() override { calls_.push_back(PlainCall::kClearCaches); }
-  void InvalidateGpuMemory() override { calls_.push_back(PlainCall::kInvalidateMemory); }
+  void OnGammaRampTableWritten() override { calls_.emplace_back(PlainCall::kGammaTable); }
+  void OnGammaRampPwlWritten() override { calls_.emplace_back(PlainCall::kGammaPwl); }
+  void ClearCaches() override { calls_.emplace_back(PlainCall::kClearCaches); }
+  void InvalidateGpuMemory() override { calls_.emplace_back(PlainCall::kInvalidateMemory); }
   void InitializeShaderStorage(const std::filesystem::path&, uint32_t, bool) override {
-    calls_.push_back(PlainCall::kShaderStorage);
+    calls_.emplace_back(PlainCall::kShaderStorage);
   }
   void TracePlaybackWroteMemory(uint32_t, uint32_t) override {}
   void RestoreEdramSnapshot(const void*) override {}

@@ -14,7 +14,10 @@ class GpuTest : public ::testing::Test {
  protected:
   // Random packets have much to complain about.
   GpuTest() { SetCategoryLevel(log::gpu_category(), LogLevel::kOff); }
-  ~GpuTest() override { cvar::ResetAllFlags(); }
+  ~GpuTest() override {
+    gpu_.graphics().Shutdown();  // its threads read variables
+    cvar::ResetAllFlags();
+  }
 
   Stream NewStream() { return gpu_.NewStream(); }
   Arena& arena() { return gpu_.arena(); }

@@ -52,14 +52,14 @@ void PacketModel::Write(uint32_t index, uint32_t value) {
     case 0x1923:
       if (enabled & 4 >> component) {
         colors[place & 0xFF][component] = value >> 6 & 0x3FF;
-        calls.push_back(PlainCall::kGammaTable);
+        calls.emplace_back(PlainCall::kGammaTable);
       }
       if (++component == 3) advance(0xFF);
       break;
     case 0x1924:
       if (enabled & 4 >> component) {
         pieces[place & 0x7F][component] = value & 0xFFC0FFC0;
-        calls.push_back(PlainCall::kGammaPwl);
+        calls.emplace_back(PlainCall::kGammaPwl);
       }
       if (++component == 3) advance(0x7F);
       break;
@@ -67,7 +67,7 @@ void PacketModel::Write(uint32_t index, uint32_t value) {
       if (enabled & 4) colors[place & 0xFF][0] = value >> 20 & 0x3FF;
       if (enabled & 2) colors[place & 0xFF][1] = value >> 10 & 0x3FF;
       if (enabled & 1) colors[place & 0xFF][2] = value & 0x3FF;
-      if (enabled & 7) calls.push_back(PlainCall::kGammaTable);
+      if (enabled & 7) calls.emplace_back(PlainCall::kGammaTable);
       advance(0xFF);
       break;
   }

@@ -214,13 +214,13 @@ auto RandomPackets::WriteDrawPacket(uint32_t kind, Stream& stream) -> Effect {
       return WriteDraw(stream, kind == 1);
     case 2:
       stream.LoadShader(type, values);
-      return [=](PacketModel& model) { model.calls.push_back(ShaderCall{type, 0, values}); };
+      return [=](PacketModel& model) { model.calls.emplace_back(ShaderCall{type, 0, values}); };
     case 3: {
       const uint32_t address = arena_.PutWords(values), guest_address = address | Below(8) << 29;
       stream.LoadShader(type, Buffer{guest_address, static_cast<uint32_t>(values.size())});
       return [=](PacketModel& model) {
         model.trace.push_back({TraceRecord::kRead, address, values});
-        model.calls.push_back(ShaderCall{type, guest_address, values});
+        model.calls.emplace_back(ShaderCall{type, guest_address, values});
       };
     }
     case 4:
@@ -236,7 +236,7 @@ auto RandomPackets::WriteDrawPacket(uint32_t kind, Stream& stream) -> Effect {
       const Words payload = SomeWords(4);
       stream.Packet(Opcode::kSwap, payload);
       return [=](PacketModel& model) {
-        model.calls.push_back(SwapCall{payload[1], payload[2], payload[3]});
+        model.calls.emplace_back(SwapCall{payload[1], payload[2], payload[3]});
       };
     }
   }
@@ -260,7 +260,11 @@ auto RandomPackets::WriteDraw(Stream& stream, bool has_query_token) -> Effect {
                       base & (is_32_bits ? ~3u : ~1u), size * (is_32_bits ? 4 : 2)};
     }
     if (source % 2 == 1 || (model.registers[0x2293] & 0x81) == 0x81) return;
-    model.calls.push_back(model.registers[0x2208] % 8 == 6 ? BackendCall(PlainCall::kCopy) : call);
+    if (model.registers[0x2208] % 8 == 6) {
+      model.calls.emplace_back(PlainCall::kCopy);
+    } else {
+      model.calls.emplace_back(call);
+    }
   };
 }
 
