@@ -148,7 +148,7 @@ void DescribeDestMemory(const RegisterFile& registers, const Region& region, Res
   coordinates.pitch_div_32 = pitch / kTextureTileSize;
   coordinates.height_div_32 = height / kTextureTileSize;
 
-  const uint32_t base = registers[reg::RB_COPY_DEST_BASE];
+  uint32_t base = registers[reg::RB_COPY_DEST_BASE];
   const xenos::FormatInfo& format = xenos::GetFormatInfo(dest.format);
   if (!info.IsCopyingDepth() && format.type != xenos::FormatType::kResolvable) {
     log::Error(log::gpu_category(), "Tried to resolve to format {}, which is not a ColorFormat",
@@ -158,6 +158,8 @@ void DescribeDestMemory(const RegisterFile& registers, const Region& region, Res
   }
 
   const uint32_t size_log2 = tzcnt(format.bits_per_pixel / 8);
+  // The shaders store whole elements, and the extent must say where.
+  base &= size_log2 < 2 ? ~7u : ~15u;
   // Of the pixel at these multiples above and to the left of the region's corner.
   const auto address = [&](uint32_t x_unit, uint32_t y_unit, int32_t slice) {
     const auto x = static_cast<int32_t>(region.x.first / x_unit * x_unit);

@@ -185,6 +185,12 @@ TEST_F(ResolveInfoTest, ChoosesTheShader) {
   }
 }
 
+TEST_F(ResolveInfoTest, ExtentBeginsWhereTheFirstElementIsStored) {
+  const std::optional<ResolveInfo> info = Describe({{RB_COPY_DEST_BASE, 0x10001F}});
+  EXPECT_EQ(info->copy_dest_extent_start, 0x100010u);
+  EXPECT_EQ(info->copy_dest_extent_length, 1280u * 736 * 4);
+}
+
 TEST_F(ResolveInfoTest, TruncatedTargetsAreNotMultipliedBy32) {
   const auto bias = [&](uint32_t format, int32_t asked) -> int32_t {
     return Describe(

@@ -20,6 +20,18 @@ struct D3D12RenderTargetCache::HostPath {
            clears.Initialize();
   }
 
+  // With the claims for that rectangle.
+  void PerformTransfersAndResolveClears(const draw_util::ResolveInfo& resolve,
+                                        const TransferRectangle& rectangle) {
+    transfers.Perform(clear_claims, rectangle);
+    const auto& [depth, color] = clear_claims;
+    if (depth.target) clears.Clear(AsHost(*depth.target), rectangle, resolve.depth_clear);
+    if (color.target) {
+      clears.Clear(AsHost(*color.target), rectangle,
+                   uint64_t{resolve.color_clear_lo} << 32 | resolve.color_clear);
+    }
+  }
+
   HostTargets targets;
   Transfers transfers;
   Dumps dumps;
@@ -182,13 +194,7 @@ bool D3D12RenderTargetCache::ClearResolved(const draw_util::ResolveInfo& resolve
   auto& [depth, color] = host_->clear_claims;
   const std::optional<TransferRectangle> rectangle =
       PrepareHostRenderTargetsResolveClear(resolve, depth, color);
-  if (!rectangle) return true;
-  host_->transfers.Perform(host_->clear_claims, *rectangle);
-  if (depth.target) host_->clears.Clear(AsHost(*depth.target), *rectangle, resolve.depth_clear);
-  if (color.target) {
-    host_->clears.Clear(AsHost(*color.target), *rectangle,
-                        uint64_t{resolve.color_clear_lo} << 32 | resolve.color_clear);
-  }
+  if (rectangle) host_->PerformTransfersAndResolveClears(resolve, *rectangle);
   return true;
 }
 

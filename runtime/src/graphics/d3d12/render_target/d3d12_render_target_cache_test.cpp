@@ -6,9 +6,11 @@
 
 #include "graphics/d3d12/commands/testing/test_services.h"
 #include "graphics/d3d12/render_target/testing/edram_rig.h"
+#include "graphics/testing/trace_reader.h"
 #include "testing/captured_log.h"
 #include "testing/guest_memory_test.h"
 #include "testing/long_tests.h"
+#include "testing/temp_folder.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -241,6 +243,27 @@ TEST_P(PathTest, OnlyChangesOfTargetsAreRecorded) {
   EXPECT_EQ(MeasureUpdate(gpu, with_pitch(80)) > 0, GetParam());
   EXPECT_GT(MeasureUpdate(gpu, with_pitch(160)), 0u);
   EXPECT_EQ(MeasureUpdate(gpu, with_pitch(160)), 0u);
+}
+
+TEST_P(PathTest, FrameTraceBeginsWithTheSnapshot) {
+  EdramRig gpu(Options());
+  const cmd::Texture frame = gpu.arena().Allocate({80, 16});
+  const cmd::Stream swap = gpu.NewStream().Swap(frame);
+  const testing::TempFolder folder;
+  gpu.Run(gpu.NewStream().Set(cmd::Target{80, 16}).Clear(0x12345678, 0x9ABCDEF0));
+  gpu.OnGpuThread([&] { gpu.processor().RequestFrameTrace(folder.path()); });
+  gpu.Run(swap);
+  gpu.Run(swap);
+
+  const std::vector<cmd::TraceRecord> records =
+      cmd::ReadTraceFile(std::filesystem::directory_iterator(folder.path())->path());
+  const auto first = [&](cmd::TraceRecord::Type type) {
+    return std::ranges::find(records, type, &cmd::TraceRecord::type);
+  };
+  ASSERT_TRUE(first(cmd::TraceRecord::kEdram) < first(cmd::TraceRecord::kPacketStart));
+  std::vector<uint32_t> expected(EdramLayout().size());
+  std::fill_n(std::fill_n(expected.begin(), 1280, 0x12345678), 1280, 0x9ABCDEF0);
+  EXPECT_EQ(FindDifference(first(cmd::TraceRecord::kEdram)->words, expected), expected.size());
 }
 
 INSTANTIATE_TEST_SUITE_P(Paths, PathTest, ::testing::Bool());

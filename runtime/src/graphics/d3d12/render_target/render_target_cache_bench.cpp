@@ -3,24 +3,8 @@
 #include <orvane/graphics/d3d12/deferred_command_list.h>
 #include <orvane/graphics/util/texture_util.h>
 
-#include <cstdlib>
-
 #include "graphics/d3d12/render_target/testing/edram_rig.h"
-
-namespace {
-thread_local size_t allocations = 0;
-}
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++allocations;
-  return std::malloc(size);
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
-}
+#include "testing/allocation_count.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -49,11 +33,11 @@ void UpdateWithUnchangedTargets(benchmark::State& state) {
     const DeferredCommandList& list = gpu.backend().GetDeferredCommandList();
     gpu.backend().SubmitBarriers();
     const size_t bytes_before = list.size_bytes();
-    size_t allocated = 0;
+    int64_t allocated = 0;
     for (auto _ : state) {
-      const size_t before = allocations;
+      const int64_t before = testing::allocation_count;
       gpu.Update(2, 0xF);
-      allocated += allocations - before;
+      allocated += testing::allocation_count - before;
     }
     gpu.backend().SubmitBarriers();
     state.counters["allocations"] = static_cast<double>(allocated);

@@ -2,12 +2,12 @@
 
 #include <orvane/graphics/d3d12/d3d12_shared_memory.h>
 #include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
-#include <snappy.h>
 
 #include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/testing/test_services.h"
 #include "graphics/pipeline/shader/testing/analyzed_shader.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
+#include "graphics/testing/trace_reader.h"
 #include "testing/temp_folder.h"
 
 namespace orvane::graphics::d3d12 {
@@ -76,14 +76,8 @@ std::vector<uint32_t> EdramRig::DownloadSnapshot() {
     }
     processor().trace_writer().Close();
   });
-  // Behind the header of the file and that of its only record.
-  constexpr size_t kStart = 48 + 12;
-  const std::string trace = testing::ReadText(folder / "trace");
-  if (trace.size() < kStart) return {};
-  std::vector<uint32_t> words(EdramLayout().size());
-  EXPECT_TRUE(snappy::RawUncompress(trace.data() + kStart, trace.size() - kStart,
-                                    reinterpret_cast<char*>(words.data())));
-  return words;
+  const std::vector<cmd::TraceRecord> records = cmd::ReadTraceFile(folder / "trace");
+  return records.empty() ? std::vector<uint32_t>() : records.front().words;
 }
 
 ResolvedMemory EdramRig::DownloadResolved(uint32_t address, uint32_t length) {
