@@ -133,6 +133,23 @@ TEST_P(Draws, VerticesRewrittenInPlaceAreDrawnInTheNextFrame) {
   EXPECT_EQ(Finish(gpu.NewStream().Draw({kBoxes, 3}))[0], kGreen);
 }
 
+// Nothing here waits for the device, so a page that is reused too early shows a later frame's draw.
+TEST_P(Draws, FramesInFlightKeepTheirConstants) {
+  gpu.Configure("readback_resolve", "none");
+  gpu.Run(scene);
+  // Each of these draws takes 768 bytes of fetch constants, so a frame fills a page of 2 MiB.
+  constexpr int kEmptyDraws = 3000;
+  for (int row = 0; row < 64; row += 16) {
+    cmd::Stream stream = gpu.NewStream();
+    stream.DrawVertices(Box({0, row, 64, row + 16}, row % 32 ? kGreenValue : kRedValue), kBoxes);
+    for (int i = 0; i < kEmptyDraws; ++i) stream.DrawVertices(Box({}, kRedValue), kBoxes);
+    gpu.Run(stream.Swap(frame));
+  }
+  gpu.Configure("readback_resolve", "full");
+  cmd::Stream last = gpu.NewStream();
+  EXPECT_EQ(Finish(last), Paint([](int, int y) { return y & 16 ? kGreen : kRed; }));
+}
+
 TEST_P(Draws, TheDepthRangeFollowsTheDepthFormatWithinASubmission) {
   gpu.Configure("readback_resolve", "none");
   const auto draw = [&](uint32_t base, DepthRenderTargetFormat format) {
