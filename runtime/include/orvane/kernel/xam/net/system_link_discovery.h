@@ -1,0 +1,45 @@
+// How PCs on one network find each other's sessions without a server: each advertises its lobbies
+// over UDP, answers queries, and remembers what it hears. One for the process, with a thread of its
+// own; any thread may call. Publish and Discover start it, and do nothing when it cannot start.
+//
+// Whatever sends or waits may end a guest thread: call with no lock held.
+#pragma once
+
+#include <orvane/kernel/xam/net/system_link_lobby.h>
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <vector>
+
+namespace orvane::kernel::xam {
+
+class SystemLinkDiscoveryService {
+ public:
+  SystemLinkDiscoveryService() = delete;
+
+  // Advertises the lobby, now and every two seconds, in place of the one under that key. An
+  // address, hardware address or game port of zero stands for this machine's. Without QoS bytes it
+  // keeps those that the same session had.
+  static void Publish(uint32_t key, const SystemLinkLobby& lobby);
+  // Sends nothing, so it may be called under a lock: peers forget what they no longer hear of.
+  static void Unpublish(uint32_t key);
+  static std::map<uint32_t, SystemLinkLobby> GetPublished();
+
+  // These change published lobbies and advertise them again.
+  static void UpdateGamePort(uint16_t port);
+  static void UpdateQosData(const XnKid& session_id, const std::vector<uint8_t>& data);
+
+  // Asks the network, waits a quarter of a second, and lists the lobbies that others advertised in
+  // the last 15 seconds.
+  static std::vector<SystemLinkLobby> Discover(uint32_t title_id, uint32_t max_results);
+  // Among those heard lately, then among the published. Asks nobody.
+  static std::optional<SystemLinkLobby> FindLobby(const XnKid& session_id);
+
+  // False, with the reason logged, when there is no network.
+  static bool EnsureStarted();
+  // Forgets every lobby.
+  static void Stop();
+};
+
+}  // namespace orvane::kernel::xam
