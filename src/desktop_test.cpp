@@ -66,6 +66,19 @@ TEST_F(ProgramOnDesktop, StaysUntilTheCloseButton) {
   ExpectEndByClosing();
 }
 
+TEST_F(ProgramOnDesktop, ShowsTheGamesPictureBetweenBars) {
+  const auto window = StartToStay();
+  // The sky reaches from the first row of the picture to its last.
+  const auto is_lit = [&](LONG y) { return desktop_.PixelAt(window, {3, y}) != 0; };
+  EXPECT_TRUE(compat::Await([&] { return is_lit(0) && is_lit(719); }));
+  const std::string id = std::to_string(window);
+  desktop_.Run("xdotool windowmove " + id + " 0 0 windowsize --sync " + id + " 1280 1024");
+  EXPECT_TRUE(
+      compat::Await([&] { return !is_lit(151) && is_lit(152) && is_lit(871) && !is_lit(872); }));
+  desktop_.Close(window);
+  ExpectEndByClosing();
+}
+
 TEST_F(ProgramOnDesktop, StaysUntilAltF4) {
   StartToStay();
   desktop_.Press("alt+F4");
