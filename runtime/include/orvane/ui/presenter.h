@@ -93,7 +93,7 @@ class Presenter {
   // The newest frame. While the lock is held, no other reader moves on to a newer one, which would
   // give this slot back to the producer: hold it until the work that reads the image is submitted.
   struct AcquiredGuestOutput {
-    std::unique_lock<std::recursive_mutex> lock;
+    std::unique_lock<std::mutex> lock;
     uint32_t slot;
     GuestOutputInfo info;  // not valid when there is no frame
   };

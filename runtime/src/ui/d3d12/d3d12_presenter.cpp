@@ -145,30 +145,36 @@ void D3D12Presenter::Paint(bool execute_ui_drawers) {
   const uint64_t paint = paints_.GetCurrentSubmission();
   if (paint > kPaintsInFlight) paints_.AwaitSubmissionCompletion(paint - kPaintsInFlight);
   ID3D12CommandAllocator* const allocator = allocators_[paint % kPaintsInFlight].Get();
-  ID3D12GraphicsCommandList* const list = command_list_.Get();
   allocator->Reset();
-  list->Reset(allocator, nullptr);
 
+  ID3D12GraphicsCommandList* const list = command_list_.Get();
   const SwapChain::BackBuffer target = swap_chain_->GetBackBuffer();
-  const auto [width, height] = target.size;
-  util::Transition(list, target.texture.Get(), D3D12_RESOURCE_STATE_PRESENT,
-                   D3D12_RESOURCE_STATE_RENDER_TARGET);
-  list->OMSetRenderTargets(1, &target.view, TRUE, nullptr);
-
-  const AcquiredGuestOutput output = AcquireGuestOutput();
-  painter_->Paint(list, GetGuestOutputPaintFlow(output.info, width, height),
-                  output.info.IsValid() ? slots_[output.slot].texture.Get() : nullptr, target);
+  const uint32_t width = target.size.width, height = target.size.height;
+  const auto submit = [&](const auto& record) {
+    list->Reset(allocator, nullptr);
+    util::Transition(list, target.texture.Get(), D3D12_RESOURCE_STATE_PRESENT,
+                     D3D12_RESOURCE_STATE_RENDER_TARGET);
+    list->OMSetRenderTargets(1, &target.view, TRUE, nullptr);
+    record();
+    util::Transition(list, target.texture.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET,
+                     D3D12_RESOURCE_STATE_PRESENT);
+    list->Close();
+    util::Execute(provider_.GetDirectQueue(), list);
+  };
+  {
+    // Submitted by itself, so that drawers, who may do anything, run without the mailbox's lock.
+    const AcquiredGuestOutput output = AcquireGuestOutput();
+    submit([&] {
+      painter_->Paint(list, GetGuestOutputPaintFlow(output.info, width, height),
+                      output.info.IsValid() ? slots_[output.slot].texture.Get() : nullptr, target);
+    });
+  }
   if (execute_ui_drawers) {
     D3D12UIDrawContext context(*this, width, height, list, ui_submissions_.GetCurrentSubmission(),
                                ui_submissions_.GetCompletedSubmission());
-    DrawUIDrawers(context);
+    submit([&] { DrawUIDrawers(context); });
+    ui_submissions_.NextSubmission();
   }
-
-  util::Transition(list, target.texture.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET,
-                   D3D12_RESOURCE_STATE_PRESENT);
-  list->Close();
-  util::Execute(provider_.GetDirectQueue(), list);
-  if (execute_ui_drawers) ui_submissions_.NextSubmission();
   paints_.NextSubmission();
   // A drawer may have closed the window; then this is the last reference to the target.
   if (!swap_chain_->exists()) paints_.AwaitAllSubmissionsCompletion();

@@ -27,8 +27,8 @@ class GuestOutputMailbox {
     writable_slot_ = kSumOfSlots - slots.acquired - written;
   }
 
-  // For readers, who hold this while they use their slot. A drawer may capture within a paint.
-  std::recursive_mutex& reader_mutex() { return reader_mutex_; }
+  // For readers, who hold this while they use their slot.
+  std::mutex& reader_mutex() { return reader_mutex_; }
   // The newest slot, which is not written to before the next call.
   uint32_t Acquire() {
     Slots slots = slots_.load();
@@ -48,7 +48,7 @@ class GuestOutputMailbox {
   std::atomic<Slots> slots_{Slots{0, 0}};
   uint32_t writable_slot_ = 1;
   std::array<GuestOutputInfo, kMailboxSlotCount> infos_;
-  std::recursive_mutex reader_mutex_;
+  std::mutex reader_mutex_;
 };
 
 }  // namespace orvane::ui
