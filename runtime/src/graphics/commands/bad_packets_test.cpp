@@ -21,6 +21,14 @@ constexpr char kIndirectFailed[] = "error: **** INDIRECT RINGBUFFER: Failed to e
 
 class BadPacketsTest : public GpuTest {
  protected:
+  // Damaged packets write anywhere.
+  bool RingHolds(const Stream& stream, uint32_t index) {
+    const TestRing& ring = gpu_.ring();
+    return std::ranges::all_of(stream.words(), [&](uint32_t word) {
+      return ring.Load(ring.address() + 4 * (index++ % ring.word_count())) == word;
+    });
+  }
+
   // Random packets with a few of their words spoilt.
   Words DamagedWords(bool may_wait) {
     Words words = StreamOf(arena(), SomePackets(1 + random_.Below(6))).words();
@@ -172,28 +180,32 @@ TEST_F(BadPacketsTest, ShutdownEndsWhatWouldNotEnd) {
 
 TEST_F(BadPacketsTest, TheGpuOutlivesDamagedStreams) {
   constexpr uint32_t kStreamsInARound = 100;
-  constexpr uint32_t kMark = 0x600D600D;
   const orvane::testing::TempFolder folder;
   int endless_count = 0;
   const int round_count = orvane::testing::Rounds(100, 10'000);
   for (int round = 0; round < round_count; ++round) {
     arena().Reset();
+    const auto mark = 0x600D0000 + static_cast<uint32_t>(round);
     if (round % 20 == 0) gpu_.processor().BeginTracing(folder.path());
     // Most as indirect buffers, each with a good packet behind it; the last one in the ring itself.
     Stream stream = NewStream();
     for (uint32_t i = 1; i < kStreamsInARound; ++i)
-      stream.Call(NewStream().Raw(DamagedWords(false))).SwapPacket(kMark, kMark, kMark);
+      stream.Call(NewStream().Raw(DamagedWords(false))).SwapPacket(mark, i, 0);
+    const uint32_t start = gpu_.ring().write_index();
     gpu_.ring().Submit(stream.Raw(DamagedWords(true)));
     if (!gpu_.ring().BecomesIdle(300ms)) {
       ++endless_count;
       gpu_.Restart();
       continue;
     }
-    Submit(NewStream().SwapPacket(kMark, kMark, kMark));
-    ASSERT_EQ(
-        std::ranges::count(gpu_.backend().TakeCalls(), BackendCall(SwapCall{kMark, kMark, kMark})),
-        kStreamsInARound)
-        << round;
+    const bool has_spoilt_ring = !RingHolds(stream, start);
+    Submit(NewStream().SwapPacket(mark, kStreamsInARound, 0));
+    const std::vector<BackendCall> calls = gpu_.backend().TakeCalls();
+    ASSERT_EQ(calls.back(), BackendCall(SwapCall{mark, kStreamsInARound, 0})) << round;
+    // There may be more of them, since a damaged call can lead into the ring.
+    uint32_t next = 1;
+    for (const BackendCall& call : calls) next += call == BackendCall(SwapCall{mark, next, 0});
+    ASSERT_TRUE(next == kStreamsInARound + 1 || has_spoilt_ring) << round;
     if (round % 20 == 0) gpu_.OnGpuThread([&] { gpu_.processor().EndTracing(); });
   }
   RecordProperty("endless", endless_count);
