@@ -7,6 +7,7 @@
 #include <orvane/core/log.h>
 #include <toml++/toml.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <exception>
 #include <fstream>
@@ -82,7 +83,7 @@ std::string Serialize(Predicate wanted) {
   std::lock_guard guard(all.lock);
   std::string lines;
   for (const FlagEntry& entry : all.entries) {
-    if (!wanted(entry) || !IsModified(entry)) continue;
+    if (!wanted(entry)) continue;
     const std::string value = entry.get();
     const std::string line = fmt::format("{} = {}\n", entry.name,
                                          entry.type == FlagType::String ? Quoted(value) : value);
@@ -130,10 +131,13 @@ std::filesystem::path NameForUnreadable(const std::filesystem::path& path) {
   return name;
 }
 
-bool Save(const std::filesystem::path& path) {
+bool Save(const std::filesystem::path& path, std::span<const std::string_view> also) {
   Registry& all = registry();
   std::lock_guard guard(all.lock);
-  const std::string variables = SerializeModifiedFlags();
+  const auto is_saved = [&](const FlagEntry& entry) {
+    return IsModified(entry) || std::ranges::count(also, entry.name) != 0;
+  };
+  const std::string variables = Serialize(is_saved);
   const bool exists = std::filesystem::exists(path);
   if (variables.empty() && !exists) {
     log::Debug(log::core_category(), "SaveConfig: no modified flags to save");
@@ -150,7 +154,9 @@ bool Save(const std::filesystem::path& path) {
     }
   }
   // A key cannot be both a value and a table.
-  for (const std::string& name : GetModifiedFlags()) others.erase(name);
+  for (const FlagEntry& entry : all.entries) {
+    if (is_saved(entry)) others.erase(entry.name);
+  }
 
   std::ostringstream text;
   text << "# Auto-generated cvar configuration\n" << variables;
@@ -200,15 +206,16 @@ bool LoadConfig(const std::filesystem::path& path) {
 }
 
 std::string SerializeModifiedFlags() {
-  return Serialize([](const FlagEntry&) { return true; });
+  return Serialize(IsModified);
 }
 std::string SerializeModifiedFlagsInCategory(std::string_view category) {
-  return Serialize([=](const FlagEntry& entry) { return entry.category == category; });
+  return Serialize(
+      [=](const FlagEntry& entry) { return entry.category == category && IsModified(entry); });
 }
 
-bool SaveConfig(const std::filesystem::path& path) {
+bool SaveConfig(const std::filesystem::path& path, std::span<const std::string_view> also) {
   try {
-    return Save(path);
+    return Save(path, also);
   } catch (const std::exception& error) {
     log::Error(log::core_category(), "SaveConfig: {}", error.what());
     return false;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <filesystem>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,7 +25,9 @@ bool LoadConfig(const std::filesystem::path& path);
 // Writes every modified variable to the file, together with what else the file held that is no
 // variable, such as the [log.levels] table. A file that is no valid TOML is kept under another
 // name. False, with the reason in the log, when nothing was saved; the file is then as it was.
-[[nodiscard]] bool SaveConfig(const std::filesystem::path& path);
+// The variables in `also` are written even at their defaults.
+[[nodiscard]] bool SaveConfig(const std::filesystem::path& path,
+                              std::span<const std::string_view> also = {});
 
 // The lines SaveConfig writes for modified variables, one each, in the order of registration.
 std::string SerializeModifiedFlags();

@@ -1,0 +1,54 @@
+// What stands between the pads and the game while there is a menu: START + BACK asks for it, and
+// while it is open, presses become its commands and the game sees pads at rest.
+//
+// The game's threads call FilterInputState, which takes no lock; all else is for the UI thread.
+#pragma once
+
+#include <orvane/input/input_records.h>
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <utility>
+
+namespace veyra {
+
+enum class MenuCommand : uint8_t {
+  kNone,
+  kUp,
+  kDown,
+  kLeft,
+  kRight,
+  kAccept,
+  kBack,
+  kPreviousTab,
+  kNextTab
+};
+
+class MenuInput {
+ public:
+  // Called on the polling thread, and not again before Open or ForceClose.
+  explicit MenuInput(std::function<void()> request_open) : request_open_(std::move(request_open)) {}
+
+  void FilterInputState(uint32_t user_index, orvane::input::X_INPUT_STATE& state);
+  // From any thread.
+  bool IsOpen() const { return open_; }
+
+  void Open();
+  void Close() { open_ = false; }
+  // Also forgets a request and a command that wait.
+  void ForceClose();
+  // One waits at a time, and the latest wins.
+  MenuCommand TakeCommand() { return pending_command_.exchange(MenuCommand::kNone); }
+
+ private:
+  const std::function<void()> request_open_;
+  std::atomic<bool> open_ = false;
+  std::atomic<bool> open_requested_ = false;
+  std::atomic<MenuCommand> pending_command_ = MenuCommand::kNone;
+  // By user; all that are no user share the last.
+  std::array<std::atomic<uint16_t>, orvane::input::kUserCount + 1> previous_buttons_{};
+};
+
+}  // namespace veyra

@@ -1,0 +1,87 @@
+#include "menu/menu_input.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <thread>
+#include <vector>
+
+namespace veyra {
+namespace {
+
+using enum MenuCommand;
+using orvane::input::X_INPUT_STATE;
+
+TEST(MenuInput, PollsBecomeRequestsAndCommands) {
+  constexpr int kOpen = -1;             // in the place of a user: the UI thread opens the menu
+  constexpr uint16_t kAtRest = 0xFFFF;  // the whole pad, not only its buttons
+  struct Poll {
+    int user;
+    uint16_t buttons = 0, seen = 0;
+    MenuCommand command = kNone;
+  };
+  const struct {
+    int line;
+    std::vector<Poll> polls;
+    int request_count;
+  } kCases[] = {
+      {__LINE__,
+       {{0, 0x0010, 0x0010}, {0, 0x1030, 0x1000}, {0, 0x0030, 0}, {0, 0x1000, 0x1000}},
+       1},
+      {__LINE__, {{0, 0x30, 0}, {0, 0, 0}, {1, 0x30, 0}}, 1},
+      {__LINE__,
+       {{0, 0x30, 0}, {kOpen}, {0, 0x30, kAtRest}, {0, 0, kAtRest}, {0, 0x31, kAtRest, kBack}},
+       1},
+      {__LINE__,
+       {{kOpen},
+        {0, 0x3208, kAtRest, kRight},
+        {0, 0x3208, kAtRest},
+        {0, 0x3308, kAtRest, kPreviousTab}},
+       0},
+      // Each user has buttons of his own.
+      {__LINE__,
+       {{kOpen}, {0, 2, kAtRest, kDown}, {1, 0, kAtRest}, {0, 2, kAtRest}, {1, 2, kAtRest, kDown}},
+       0},
+      {__LINE__, {{0, 0x30, 0}, {kOpen}, {1, 0, kAtRest}, {0, 0x30, kAtRest}}, 1},
+      {__LINE__, {{kOpen}, {4, 0x1000, kAtRest, kAccept}, {255, 0x1000, kAtRest}}, 0},
+  };
+  for (const auto& c : kCases) {
+    int request_count = 0;
+    MenuInput input([&] { ++request_count; });
+    for (const Poll& poll : c.polls) {
+      SCOPED_TRACE(testing::Message() << "line " << c.line << ", poll " << &poll - &c.polls[0]);
+      if (poll.user == kOpen) {
+        input.Open();
+        continue;
+      }
+      X_INPUT_STATE state = {7, {poll.buttons, 1, 2, 3, 4, 5, 6}};
+      input.FilterInputState(poll.user, state);
+      const X_INPUT_STATE expected =
+          poll.seen == kAtRest ? X_INPUT_STATE{7} : X_INPUT_STATE{7, {poll.seen, 1, 2, 3, 4, 5, 6}};
+      EXPECT_EQ(std::memcmp(&state, &expected, sizeof state), 0);
+      EXPECT_EQ(input.TakeCommand(), poll.command);
+    }
+    EXPECT_EQ(request_count, c.request_count) << "line " << c.line;
+  }
+}
+
+TEST(MenuInput, APressIsOneCommandWhileAnotherPadIsPolled) {
+  MenuInput input({});
+  input.Open();
+  const auto poll = [&](uint32_t user, uint16_t buttons) {
+    X_INPUT_STATE state = {0, {buttons}};
+    input.FilterInputState(user, state);
+  };
+  const std::jthread other([&](std::stop_token stop) {
+    while (!stop.stop_requested()) poll(1, 0);
+  });
+  int command_count = 0;
+  for (int i = 0; i < 100'000; ++i) {
+    poll(0, i / 50 % 2 ? 2 : 0);
+    command_count += input.TakeCommand() == kDown;
+  }
+  EXPECT_EQ(command_count, 1000);
+}
+
+}  // namespace
+}  // namespace veyra

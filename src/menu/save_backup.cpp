@@ -1,0 +1,73 @@
+#include "menu/save_backup.h"
+
+#include <fmt/format.h>
+#include <orvane/core/cvar.h>
+#include <orvane/platform/filesystem.h>
+
+#include <charconv>
+#include <optional>
+#include <string>
+
+namespace veyra {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view kSaveName = "PYRAL_K.S";
+
+std::optional<fs::path> FindSaveBelow(const fs::path& folder) {
+  std::error_code error;
+  fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied,
+                                         error);
+  for (; !error && entry != fs::end(entry); entry.increment(error)) {
+    if (std::error_code ignored; entry->path().filename() == kSaveName &&
+                                 fs::is_regular_file(entry->symlink_status(ignored))) {
+      return entry->path();
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<fs::path> FindSave(const fs::path& root) {
+  if (root.empty()) return std::nullopt;
+  std::string xuid = orvane::cvar::GetFlagValue("user_profile_xuid");
+  if (xuid.starts_with("0x") || xuid.starts_with("0X")) xuid.erase(0, 2);
+  uint64_t number = 0;
+  std::from_chars(xuid.data(), xuid.data() + xuid.size(), number, 16);
+  const auto own =
+      FindSaveBelow(orvane::filesystem::SpellAsOnDisk(root / fmt::format("{:016X}", number)));
+  return own ? own : FindSaveBelow(root);
+}
+
+fs::path FreeBackupName(const fs::path& folder) {
+  const std::string first = std::string(kSaveName) + ".backup";
+  fs::path candidate = folder / first;
+  std::error_code error;
+  for (int number = 2; fs::exists(fs::symlink_status(candidate, error)); ++number) {
+    candidate = folder / fmt::format("{}.{}", first, number);
+  }
+  return candidate;
+}
+
+}  // namespace
+
+MenuStatus BackupSave(const fs::path& user_data_root) {
+  const std::optional<fs::path> save = FindSave(user_data_root);
+  if (!save) return {"NO VEYRA SAVE FOUND", true};
+  const fs::path folder = user_data_root / "recomp_backups";
+  std::error_code error;
+  fs::create_directories(folder, error);
+  if (error) return {"BACKUP FOLDER FAILED", true};
+
+  // Only a whole copy gets a backup's name.
+  const fs::path partial = folder / "backup.tmp";
+  fs::remove(partial, error);
+  if (fs::copy_file(*save, partial, error) &&
+      orvane::filesystem::MoveFileTo(partial, FreeBackupName(folder))) {
+    return {"SAVE BACKUP CREATED"};
+  }
+  fs::remove(partial, error);
+  return {"SAVE BACKUP FAILED", true};
+}
+
+}  // namespace veyra
