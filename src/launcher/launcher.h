@@ -1,0 +1,13 @@
+// The launcher: a window before the game, in which the player starts it, changes its settings,
+// imports it and looks after friends and saves. It needs nothing of the runtime.
+#pragma once
+
+namespace veyra {
+
+// Shows the launcher until the player starts the game (true) or quits (false). For the UI thread.
+//
+// With PYRAL_RECOMP_DEBUG_HIDDEN set it is true at once. With PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE,
+// which goes first, the window stays hidden and presses PLAY by itself.
+bool RunControllerLauncher();
+
+}  // namespace veyra
