@@ -83,6 +83,7 @@ class ResolveCopiesTest : public ::testing::TestWithParam<BackendOptions> {
 
     // The model throws when it writes outside of the extent. What lies before and behind it is
     // compared when later extents reach it, and at the end.
+    ASSERT_LE(info.copy_dest_extent_start + info.copy_dest_extent_length, address_ + kRoom);
     const uint32_t scale = GetParam().scale_x * GetParam().scale_y;
     const ResolvedMemory found =
         gpu_.DownloadResolved(info.copy_dest_extent_start, info.copy_dest_extent_length);
@@ -94,7 +95,8 @@ class ResolveCopiesTest : public ::testing::TestWithParam<BackendOptions> {
     ASSERT_EQ(at, found.bytes.size()) << int{found.bytes[at]} << " for " << int{extent.bytes[at]};
   }
 
-  static constexpr uint32_t kRoom = 224 * 160 * 8 * 16;
+  // Extents of 3D textures end somewhat behind the last texel.
+  static constexpr uint32_t kRoom = 5 << 20;
 
   EdramRig gpu_{GetParam()};
   EdramModel model_{gpu_.layout()};
