@@ -45,6 +45,7 @@ function(veyra_area_sources name)
   if(A_TESTS)
     if(NOT TARGET ${name}_test)
       add_executable(${name}_test)
+      target_compile_options(${name}_test PRIVATE ${VEYRA_TEST_OPTIONS})
       target_include_directories(${name}_test PRIVATE ${PROJECT_SOURCE_DIR}/tools)
       target_link_libraries(${name}_test PRIVATE
         veyra_options ${name} ${test_areas} GTest::gmock GTest::gtest_main)
@@ -56,6 +57,9 @@ function(veyra_area_sources name)
   if(A_BENCHES)
     if(NOT TARGET ${name}_bench)
       add_executable(${name}_bench)
+      if(VEYRA_SANITIZE)  # its figures would mean nothing
+        set_target_properties(${name}_bench PROPERTIES EXCLUDE_FROM_ALL ON)
+      endif()
       target_include_directories(${name}_bench PRIVATE ${PROJECT_SOURCE_DIR}/tools)
       target_link_libraries(${name}_bench PRIVATE
         veyra_options ${name} ${test_areas} benchmark::benchmark_main)

@@ -14,8 +14,11 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")
 set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g")
 
 if(VEYRA_SANITIZE)
-  add_compile_options(
-    -fsanitize=${VEYRA_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=undefined)
+  # Instrumented code takes long to optimise, and draws false warnings.
+  set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O1 -g1")
+  set(VEYRA_TEST_OPTIONS -O0)
+  add_compile_options(-fsanitize=${VEYRA_SANITIZE} -fno-omit-frame-pointer
+    -fno-sanitize-recover=undefined -Wno-maybe-uninitialized)
   add_link_options(-fsanitize=${VEYRA_SANITIZE})
 endif()
 

@@ -1,23 +1,35 @@
 #!/bin/sh
-# Installs what the build needs on Debian 12, and does nothing where all of it is there.
+# Installs what is needed on Debian 12 or 13, and does nothing where all of it is there:
+#   tools/install_dependencies.sh program   to build and run the program
+#   tools/install_dependencies.sh tests     that, and what its tests need
 set -eu
 export PATH="$PATH:/usr/sbin:/sbin"  # dpkg needs them, and su does not add them
-packages='g++ cmake ninja-build ccache mold pkgconf clang-format python3 libgtest-dev libgmock-dev
-  libbenchmark-dev libavcodec-dev libavutil-dev libspdlog-dev libfmt-dev libcli11-dev
-  libtomlplusplus-dev libutfcpp-dev libsnappy-dev libmspack-dev libxxhash-dev libxcb1-dev
-  libxcb-shm0-dev libxcb-randr0-dev libxcb-xkb-dev libxkbcommon-x11-dev libcairo2-dev
-  libpango1.0-dev fonts-dejavu-core fonts-ipafont-gothic fonts-open-sans yad xdg-utils
-  xvfb openbox xdotool x11-utils x11-xserver-utils x11-xkb-utils wmctrl libxcb-xfixes0-dev
-  python3-pil iproute2'
+packages='g++ cmake ninja-build ccache mold pkgconf python3 libavcodec-dev libavutil-dev
+  libspdlog-dev libfmt-dev libcli11-dev libtomlplusplus-dev libutfcpp-dev libsnappy-dev
+  libmspack-dev libxxhash-dev libxcb1-dev libxcb-shm0-dev libxcb-randr0-dev libxcb-xkb-dev
+  libxkbcommon-x11-dev libcairo2-dev libpango1.0-dev fonts-dejavu-core fonts-ipafont-gothic
+  fonts-open-sans x11-utils yad xdg-utils'
+test_packages='clang-format libgtest-dev libgmock-dev libbenchmark-dev libxcb-xfixes0-dev xvfb
+  openbox xdotool x11-xserver-utils x11-xkb-utils wmctrl python3-pil iproute2 procps'
+[ "$1" = program ] || packages="$packages $test_packages"
 imgui=/usr/local/src/imgui  # is compiled into the project
 
-has_packages() { dpkg-query -W $packages >/dev/null 2>&1; }
+if ! command -v apt-get >/dev/null; then
+  echo "There is no apt here. The build needs SDL 3, the source of Dear ImGui 1.90 in $imgui,"
+  echo "and what Debian calls:" $packages
+  exit 0
+fi
+
+has_packages() {
+  states=$(dpkg-query -W -f '${db:Status-Status}\n' $packages 2>/dev/null) &&
+    ! echo "$states" | grep -qvx installed
+}
 has_sdl() { pkgconf --exists sdl3; }
 if has_packages && has_sdl && [ -e $imgui ]; then exit 0; fi
 
 if [ "$(id -u)" != 0 ]; then
   echo "Installing the build tools and libraries needs root; asking for it once."
-  if command -v sudo >/dev/null; then exec sudo "$0"; else exec su -c "'$0'"; fi
+  if command -v sudo >/dev/null; then exec sudo "$0" "$1"; else exec su -c "'$0' $1"; fi
 fi
 export DEBIAN_FRONTEND=noninteractive
 apt-get update

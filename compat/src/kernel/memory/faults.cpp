@@ -3,11 +3,14 @@
 #include <errhandlingapi.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/prctl.h>
 #include <ucontext.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -163,6 +166,24 @@ void SetDefaultAction(int signal) {
   abort();
 }
 
+// In the place of the platform's crash dialog.
+void ReportUnclaimed(const EXCEPTION_RECORD& record) {
+  char thread_name[16] = "";
+  prctl(PR_GET_NAME, thread_name);
+  const bool is_access = record.NumberParameters >= 2;
+  const ULONG_PTR operation = record.ExceptionInformation[0];
+  const char* const deed = !is_access       ? "a faulty instruction at"
+                           : operation == 0 ? "a read of"
+                           : operation == 1 ? "a write to"
+                                            : "an attempt to execute";
+  char line[160];
+  const int length = snprintf(
+      line, sizeof line, "The program has crashed: %s address %p in thread \"%s\".\n", deed,
+      is_access ? reinterpret_cast<void*>(record.ExceptionInformation[1]) : record.ExceptionAddress,
+      thread_name);
+  [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line, static_cast<size_t>(length));
+}
+
 // A fault that repeats itself is left to do so with the default action: whoever looks at the dump
 // then finds the thread where it was.
 void PassOn(int signal, siginfo_t* info, ucontext_t* host, bool repeats) {
@@ -183,9 +204,11 @@ void OnSignal(int signal, siginfo_t* info, void* raw_host) {
   EXCEPTION_RECORD record = {};
   CONTEXT context;
   LoadContext(*host, &context);
-  if (Describe(signal, *info, *host, &record) && Dispatch(&record, &context)) {
+  const bool is_fault = Describe(signal, *info, *host, &record);
+  if (is_fault && Dispatch(&record, &context)) {
     StoreContext(context, host);
   } else {
+    if (is_fault) ReportUnclaimed(record);
     const bool was_sent = info->si_code <= 0;
     PassOn(signal, info, host, !was_sent && record.ExceptionCode != EXCEPTION_GUARD_PAGE);
   }

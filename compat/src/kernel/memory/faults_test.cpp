@@ -199,7 +199,8 @@ TEST_F(FaultDeathTest, UnclaimedExceptionsEndTheProcess) {
     Protect(protect);
     *static_cast<volatile char*>(page_) = 1;
   };
-  EXPECT_DEATH(write(PAGE_READONLY), "");
+  EXPECT_DEATH(write(PAGE_READONLY),
+               "crashed: a write to address 0x[0-9a-f]+ in thread \"compat_kernel");
   EXPECT_DEATH(write(PAGE_READWRITE | PAGE_GUARD), "");
   EXPECT_DEATH(RaiseException(0xE0000001, 0, 0, nullptr), "");
   EXPECT_DEATH(kill(getpid(), SIGSEGV), "");
