@@ -2,60 +2,42 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <future>
 #include <string>
 
 #include "testing/program_copy.h"
-#include "testing/temp_folder.h"
 #include "user/x11/testing/test_desktop.h"
 
 namespace veyra {
 namespace {
 
 using compat::TestDesktop;
-using orvane::testing::ReadText;
+using orvane::testing::Entry;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
 class ProgramOnDesktop : public ::testing::Test {
  protected:
-  ProgramOnDesktop() { orvane::testing::CopyProgram(VEYRA_PROGRAM, folder_); }
-
-  void Start(const std::string& arguments = "") {
-    const std::string command = "cd '" + folder_.path().string() + "' && timeout 60 ./veyra " +
-                                arguments + " >output 2>errors";
-    status_ = std::async(std::launch::async, [command] { return std::system(command.c_str()); });
-  }
-  int ExitCode() {
-    const int status = status_.get();
-    return WEXITSTATUS(status);
-  }
-  std::string Log() const { return ReadText(folder_ / "logs" / "veyra_001.log"); }
-
   TestDesktop::WindowId StartToStay() {
-    orvane::testing::WriteText(folder_ / "game" / "stay", "");
-    Start("--log_flush_interval 1");
-    const auto window = desktop_.AwaitWindow("veyra");
-    EXPECT_TRUE(compat::Await([&] { return Log().find("Staying: ") != std::string::npos; }));
-    return window;
+    program_.Stay();
+    program_.Start({.entry = Entry::kSeen});
+    EXPECT_TRUE(program_.AwaitLog("Staying: "));
+    return desktop_.AwaitWindow("veyra");
   }
   void ExpectEndByClosing() {
-    EXPECT_EQ(ExitCode(), 0);
-    EXPECT_THAT(Log(), HasSubstr("Window closing"));
-    EXPECT_THAT(Log(), Not(HasSubstr("That was all")));
-    EXPECT_THAT(Log(), Not(HasSubstr("[critical]")));
+    EXPECT_EQ(program_.Wait(), 0);
+    EXPECT_THAT(program_.Log(), HasSubstr("Window closing"));
+    EXPECT_THAT(program_.Log(), Not(HasSubstr("That was all")));
+    EXPECT_THAT(program_.Log(), Not(HasSubstr("[critical]")));
   }
 
-  orvane::testing::TempFolder folder_;
   TestDesktop desktop_;
-  std::future<int> status_;
+  orvane::testing::ProgramCopy program_{VEYRA_PROGRAM};
 };
 
 TEST_F(ProgramOnDesktop, EndsByItself) {
-  Start();
-  EXPECT_EQ(ExitCode(), 0);
-  EXPECT_THAT(Log(), HasSubstr("The game ended with code 100"));
+  program_.Start({.entry = Entry::kSeen});
+  EXPECT_EQ(program_.Wait(), 0);
+  EXPECT_THAT(program_.Log(), HasSubstr("The game ended with code 100"));
 }
 
 TEST_F(ProgramOnDesktop, StaysUntilTheCloseButton) {
@@ -92,11 +74,11 @@ TEST_F(ProgramOnDesktop, StaysUntilTheServerGoes) {
 }
 
 TEST_F(ProgramOnDesktop, ShowsWhyItCannotStart) {
-  Start("--game_data_root /missing");
+  program_.Start({.entry = Entry::kSeen, .arguments = "--game_data_root /missing"});
   desktop_.AwaitWindow("OrvaneKit");
   desktop_.Press("Return");
-  EXPECT_EQ(ExitCode(), 1);
-  EXPECT_THAT(ReadText(folder_ / "errors"), HasSubstr("does not exist: /missing"));
+  EXPECT_EQ(program_.Wait(), 1);
+  EXPECT_THAT(program_.Errors(), HasSubstr("does not exist: /missing"));
 }
 
 }  // namespace

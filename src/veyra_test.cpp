@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -13,8 +12,7 @@
 namespace veyra {
 namespace {
 
-using orvane::testing::ReadText;
-using orvane::testing::TempFolder;
+using orvane::testing::ProgramCopy;
 using orvane::testing::WriteText;
 using ::testing::AllOf;
 using ::testing::HasSubstr;
@@ -26,7 +24,7 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
   const Matcher<std::string> all_is_well = HasSubstr("Execution complete");
   const struct {
     int line;
-    std::function<void(const TempFolder&)> prepare = [](auto&) {};
+    std::function<void(const ProgramCopy&)> prepare = [](auto&) {};
     std::string environment;
     std::string arguments;
     int exit_code = 0;
@@ -35,22 +33,23 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
   } rows[] = {
       {.line = __LINE__, .log = all_is_well},
       {.line = __LINE__,
-       .prepare = [](const TempFolder& folder) { WriteText(folder / "logs", "in the way"); },
+       .prepare = [](const ProgramCopy& folder) { WriteText(folder / "logs", "in the way"); },
        .errors = HasSubstr("No log file is written: cannot open "),
        .log = IsEmpty()},
       {.line = __LINE__,
-       .prepare = [](const TempFolder& folder) { WriteText(folder / "veyra.toml", "log_level ="); },
+       .prepare =
+           [](const ProgramCopy& folder) { WriteText(folder / "veyra.toml", "log_level ="); },
        .errors = HasSubstr("veyra.toml is not used: line 1"),
        .log = AllOf(all_is_well, HasSubstr("veyra.toml is not valid"))},
       {.line = __LINE__,
        .prepare =
-           [](const TempFolder& folder) {
+           [](const ProgramCopy& folder) {
              WriteText(folder / "veyra.toml", "[log.levels]\nsys = \"off\"\n");
            },
        .log = AllOf(all_is_well, HasSubstr("Loaded config"), Not(HasSubstr("[sys]")))},
       {.line = __LINE__,
        .prepare =
-           [](const TempFolder& folder) {
+           [](const ProgramCopy& folder) {
              std::filesystem::create_symlink("veyra.toml", folder / "veyra.toml");
            },
        .errors = HasSubstr("veyra.toml is not used"),
@@ -66,15 +65,12 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
   };
   for (const auto& row : rows) {
     SCOPED_TRACE(row.line);
-    const TempFolder folder;
-    orvane::testing::CopyProgram(VEYRA_PROGRAM, folder);
-    row.prepare(folder);
-    const std::string command = "cd '" + folder.path().string() + "' && " + row.environment +
-                                " ./veyra " + row.arguments + " 2>errors; echo $? >exit_code";
-    ASSERT_EQ(std::system(command.c_str()), 0);
-    EXPECT_EQ(ReadText(folder / "exit_code"), std::to_string(row.exit_code) + '\n');
-    EXPECT_THAT(ReadText(folder / "errors"), row.errors);
-    EXPECT_THAT(ReadText(folder / "logs" / "veyra_001.log"), row.log);
+    ProgramCopy program(VEYRA_PROGRAM);
+    row.prepare(program);
+    EXPECT_EQ(program.Run({.environment = row.environment, .arguments = row.arguments}),
+              row.exit_code);
+    EXPECT_THAT(program.Errors(), row.errors);
+    EXPECT_THAT(program.Log(), row.log);
   }
 }
 

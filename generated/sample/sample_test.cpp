@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <string>
@@ -16,64 +15,57 @@
 namespace sample {
 namespace {
 
+using orvane::testing::Entry;
+using orvane::testing::ProgramCopy;
 using orvane::testing::ReadText;
-using orvane::testing::TempFolder;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
 TEST(Sample, ShowsEverythingAndEnds) {
-  const TempFolder folder;
-  orvane::testing::CopyProgram(VEYRA_PROGRAM, folder);
-  const std::string place = folder.path().string();
+  ProgramCopy program(VEYRA_PROGRAM);
+  const std::string place = program.path().string();
   const std::string picture = ReadText(EXPECTED_PICTURE);
   for (int round = 0; round < orvane::testing::Rounds(2, 200); ++round) {
     SCOPED_TRACE(round);
-    std::filesystem::remove(folder / "sample.png");
-    std::filesystem::remove_all(folder / "logs");
-    ASSERT_EQ(std::system(("timeout 60 '" + place + "/veyra' >'" + place + "/output'").c_str()), 0);
-    const std::string log = ReadText(folder / "logs" / "veyra_001.log");
+    std::filesystem::remove(program / "sample.png");
+    ASSERT_EQ(program.Run(), 0);
+    const std::string log = program.Log();
     ASSERT_THAT(log, HasSubstr("The game ended with code 100\n"));
     EXPECT_THAT(log, HasSubstr("16 frames went 4 times round the ring and raised 16 interrupts"));
     EXPECT_THAT(log, Not(HasSubstr("[error]")));
-    ASSERT_TRUE(ReadText(folder / "sample.png") == picture) << "see " << EXPECTED_PICTURE;
-    EXPECT_THAT(ReadText(folder / "output"), HasSubstr(place + "/sample.png\n"));
-    EXPECT_THAT(ReadText(folder / "output"), HasSubstr(place + "/logs/veyra_001.log\n"));
+    ASSERT_TRUE(ReadText(program / "sample.png") == picture) << "see " << EXPECTED_PICTURE;
+    EXPECT_THAT(program.Output(), HasSubstr(place + "/sample.png\n"));
+    EXPECT_THAT(program.Output(), HasSubstr(place + "/logs/veyra_001.log\n"));
   }
 }
 
 TEST(Sample, ReadsAndShakesAPad) {
   const std::filesystem::path programs = std::filesystem::path(VEYRA_PROGRAM).parent_path();
-  const TempFolder folder;
-  orvane::testing::CopyProgram(programs / "veyra_with_pad", folder);
-  orvane::testing::WriteText(folder / "script", "press 0\nmove 0 4660\n");
-  const std::string command =
-      "cd '" + folder.path().string() +
-      "' && VEYRA_PAD_SCRIPT=script timeout 60 ./veyra --input_backend xinput >output";
-  ASSERT_EQ(std::system(command.c_str()), 0);
-  EXPECT_THAT(ReadText(folder / "logs" / "veyra_001.log"),
+  ProgramCopy program(programs / "veyra_with_pad");
+  orvane::testing::WriteText(program / "script", "press 0\nmove 0 4660\n");
+  ASSERT_EQ(program.Run(
+                {.environment = "VEYRA_PAD_SCRIPT=script", .arguments = "--input_backend xinput"}),
+            0);
+  EXPECT_THAT(program.Log(),
               HasSubstr("holds the buttons 1000, the stick at 1234; keystroke 5800."));
-  EXPECT_THAT(ReadText(folder / "output"), HasSubstr("motors 4000 8000\nmotors 0000 0000\n"));
+  EXPECT_THAT(program.Output(), HasSubstr("motors 4000 8000\nmotors 0000 0000\n"));
 }
 
 TEST(Sample, PlaysItsTuneUntilItIsTerminated) {
-  const std::filesystem::path program = VEYRA_PROGRAM;
-  const TempFolder folder;
-  std::filesystem::copy(program, folder / "veyra");
-  std::filesystem::copy(program.parent_path() / "game", folder / "game");
-  const std::string start = "cd '" + folder.path().string() + "' && ";
-  ASSERT_EQ(std::system((start + "SDL_AUDIO_DRIVER=none timeout 60 ./veyra >output").c_str()), 0);
-  EXPECT_THAT(ReadText(folder / "logs" / "veyra_001.log"), HasSubstr("there is no sound device"));
+  ProgramCopy program(VEYRA_PROGRAM);
+  ASSERT_EQ(program.Run({.entry = Entry::kWithSound, .environment = "SDL_AUDIO_DRIVER=none"}), 0);
+  EXPECT_THAT(program.Log(), HasSubstr("there is no sound device"));
 
-  orvane::testing::WriteText(folder / "game" / "stay", "");
-  ASSERT_EQ(std::system((start + R"({
-    : >sound
-    SDL_AUDIO_DRIVER=disk SDL_AUDIO_DISK_OUTPUT_FILE=sound ./veyra >output &
-    while kill -0 $! && [ $(stat -c %s sound) -lt 1200000 ]; do sleep 0.1; done
-    kill $!; wait $!; [ $? = 143 ]; })")
-                            .c_str()),
-            0);
+  program.Stay();
+  orvane::testing::WriteText(program / "sound", "");
+  program.Start({.entry = Entry::kWithSound,
+                 .environment = "SDL_AUDIO_DRIVER=disk SDL_AUDIO_DISK_OUTPUT_FILE=sound"});
+  ASSERT_TRUE(
+      program.RunUntil([&] { return std::filesystem::file_size(program / "sound") >= 1'200'000; }));
+  program.Signal(SIGTERM);
+  ASSERT_EQ(program.Wait(), 128 + SIGTERM);
   // Where the game was late, whole frames are silent.
-  const std::string sound = ReadText(folder / "sound");
+  const std::string sound = ReadText(program / "sound");
   const std::vector<float> tune = ComposeTune();
   size_t position = 0;
   float frame[256][6];

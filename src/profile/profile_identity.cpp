@@ -1,0 +1,225 @@
+#include "profile/profile_identity.h"
+
+#include <fmt/core.h>
+#include <orvane/core/cvar.h>
+#include <orvane/core/file_replacement.h>
+#include <orvane/core/log.h>
+#include <orvane/core/toml_file.h>
+#include <orvane/platform/filesystem.h>
+#include <orvane/system/xam/user_profile.h>
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <random>
+#include <stdexcept>
+
+namespace veyra {
+namespace {
+
+namespace cvar = orvane::cvar;
+namespace fs = std::filesystem;
+namespace log = orvane::log;
+using orvane::filesystem::PathToUtf8;
+using orvane::system::xam::UserProfile;
+
+constexpr std::string_view kProfileFile = "profile.toml";
+constexpr std::string_view kUsedXuidsFile = "used_xuids.txt";
+// The file's keys, which are also the runtime's variables
+constexpr std::string_view kNameKey = "user_profile_name";
+constexpr std::string_view kXuidKey = "user_profile_xuid";
+constexpr std::string_view kMachineKey = "user_profile_machine";
+
+std::string_view Environment(const char* name) {
+  const char* const value = std::getenv(name);
+  return value ? value : "";
+}
+
+std::string FormatId(uint64_t id) {
+  return fmt::format("{:016X}", id);
+}
+
+std::optional<uint64_t> ParseXuid(std::string_view text) {
+  if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
+  const char* const end = text.data() + text.size();
+  uint64_t xuid = 0;
+  const auto [stop, error] = std::from_chars(text.data(), end, xuid, 16);
+  return error == std::errc() && stop == end ? std::optional(xuid) : std::nullopt;
+}
+
+bool IsNameCharacter(char c) {
+  return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == ' ' ||
+         c == '_' || c == '-';
+}
+
+bool IsValid(const ProfileIdentity& identity) {
+  constexpr uint64_t kGuestAccountBits = 0x00C0000000000000;
+  return identity.name == SanitizeProfileName(identity.name) && identity.xuid != 0 &&
+         identity.xuid != UserProfile::kFallbackXuid && (identity.xuid & kGuestAccountBits) == 0;
+}
+
+// Only the profile's own keys count: the file may have come with somebody else's saves.
+void ApplyProfileFile(const fs::path& path) {
+  const orvane::TomlDocument document = orvane::ReadTomlFile(path);
+  if (document.state == orvane::TomlDocument::State::kUnreadable) {
+    throw std::runtime_error(fmt::format("cannot read {}: {}", PathToUtf8(path), document.error));
+  }
+  if (document.is_damaged()) {
+    log::Error(log::core_category(), "Failed to parse config {}: {}", PathToUtf8(path),
+               document.error);
+  }
+  for (const std::string_view key : {kNameKey, kXuidKey, kMachineKey}) {
+    if (const auto* const text = document.table[key].as_string()) {
+      cvar::SetFlagByName(key, text->get());
+    } else if (const auto* const number = document.table[key].as_integer()) {
+      cvar::SetFlagByName(key, std::to_string(number->get()));
+    }
+  }
+}
+
+// What went wrong, or an empty text.
+std::string Store(const fs::path& save_root, const ProfileIdentity& identity) {
+  if (!IsValid(identity) || identity.machine_id != ComputeMachineId()) {
+    return "The selected profile identity is invalid.";
+  }
+  std::error_code error;
+  fs::create_directories(save_root, error);
+  if (error) return "Could not create the saves folder: " + error.message();
+
+  orvane::FileReplacement file(save_root / kProfileFile);
+  if (!file.is_open() || fs::is_directory(file.target(), error)) {
+    return "Could not write saves/profile.toml.";
+  }
+  file.Write(fmt::format(
+      "# Tavric Veyra Recomp player profile\n{} = \"{}\"\n{} = \"{}\"\n{} = \"{}\"\n", kNameKey,
+      identity.name, kXuidKey, FormatId(identity.xuid), kMachineKey, identity.machine_id));
+  return file.Commit() ? "" : "Could not finish writing saves/profile.toml.";
+}
+
+bool Activate(const ProfileIdentity& identity) {
+  return cvar::SetFlagByName(kNameKey, identity.name) &&
+         cvar::SetFlagByName(kXuidKey, FormatId(identity.xuid)) &&
+         cvar::SetFlagByName(kMachineKey, identity.machine_id);
+}
+
+}  // namespace
+
+std::optional<ProfileIdentity> LoadProfileIdentity(const fs::path& save_root) {
+  const fs::path path = save_root / kProfileFile;
+  if (!fs::is_regular_file(path)) return std::nullopt;
+  ApplyProfileFile(path);
+
+  ProfileIdentity identity = {.name = cvar::GetFlagValue(kNameKey),
+                              .xuid = ParseXuid(cvar::GetFlagValue(kXuidKey)).value_or(0),
+                              .machine_id = ComputeMachineId()};
+  if (!IsValid(identity)) {
+    log::Warn(log::core_category(), "Ignoring invalid player profile at {}", PathToUtf8(path));
+    return std::nullopt;
+  }
+  if (cvar::GetFlagValue(kMachineKey) != identity.machine_id) {
+    log::Warn(log::core_category(),
+              "Player profile belongs to another PC; a new XUID will be created");
+    identity.xuid = GenerateUniqueXuid(save_root);
+  }
+  return identity;
+}
+
+ProfileIdentity CreateProfileIdentity(const fs::path& save_root, std::string_view requested_name) {
+  std::string_view name = requested_name;
+  if (name.empty()) name = Environment("USERNAME");
+  if (name.empty()) name = Environment("USER");
+  return {.name = SanitizeProfileName(name),
+          .xuid = GenerateUniqueXuid(save_root),
+          .machine_id = ComputeMachineId()};
+}
+
+bool SaveAndActivateProfileIdentity(const fs::path& save_root, const ProfileIdentity& identity,
+                                    std::string* error) {
+  std::string problem = Store(save_root, identity);
+  if (problem.empty() && !Activate(identity)) {
+    problem = "The runtime rejected the selected profile.";
+  }
+  if (!problem.empty()) {
+    if (error) *error = std::move(problem);
+    return false;
+  }
+  if (!ReadUsedXuids(save_root).contains(identity.xuid)) {
+    std::ofstream(save_root / kUsedXuidsFile, std::ios::app) << FormatId(identity.xuid) + '\n';
+  }
+  log::Info(log::core_category(), "Active player profile: name='{}' xuid=0x{:016X} saves='{}'",
+            identity.name, identity.xuid, PathToUtf8(save_root));
+  return true;
+}
+
+std::string ComputeMachineId() {
+  std::string text;
+  for (const char* const name :
+       {"COMPUTERNAME", "USERNAME", "USERDOMAIN", "PROCESSOR_IDENTIFIER", "NUMBER_OF_PROCESSORS"}) {
+    const std::string_view value = Environment(name);
+    if (!value.empty()) text += fmt::format("{}={}|", name, value);
+  }
+  if (text.empty()) text = "unknown-machine";
+
+  // FNV-1a. Stored profiles depend on it: with another hash every player would get a new XUID.
+  uint64_t hash = 0xCBF29CE484222325;
+  for (const char c : text) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001B3;
+  return FormatId(hash);
+}
+
+std::string SanitizeProfileName(std::string_view text) {
+  const size_t first = text.find_first_not_of(' ');
+  if (first == std::string_view::npos) return "Player";
+  std::string name(text.substr(first, UserProfile::kMaxNameSize));
+  std::ranges::replace_if(name, std::not_fn(IsNameCharacter), '_');
+  return name.erase(name.find_last_not_of(' ') + 1);
+}
+
+std::set<uint64_t> ReadUsedXuids(const fs::path& save_root) {
+  constexpr size_t kFolderNameSize = 16;
+  std::set<uint64_t> used = {UserProfile::kFallbackXuid};
+  const auto add = [&](std::string_view text) {
+    if (const std::optional<uint64_t> xuid = ParseXuid(text)) used.insert(*xuid);
+  };
+  if (std::error_code error; !fs::is_symlink(save_root, error)) {
+    for (const orvane::filesystem::FileInfo& entry : orvane::filesystem::ListFiles(save_root)) {
+      const std::string name = PathToUtf8(entry.name);
+      if (entry.type == orvane::filesystem::FileInfo::Type::kDirectory &&
+          name.size() == kFolderNameSize) {
+        add(name);
+      }
+    }
+  }
+  std::ifstream file(save_root / kUsedXuidsFile);
+  for (std::string line; std::getline(file, line);) {
+    if (line.ends_with('\r')) line.pop_back();  // the saves may have come from another system
+    add(line);
+  }
+  return used;
+}
+
+uint64_t GenerateUniqueXuid(const fs::path& save_root) {
+  constexpr uint64_t kPrefix = 0xB13E000000000000;
+  constexpr uint64_t kFreeBits = 0xFFFFFFFFFFFF;
+  constexpr int kMaxDraws = 1024;
+  const std::set<uint64_t> used = ReadUsedXuids(save_root);
+  const auto now = static_cast<uint64_t>(
+      std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count());
+  std::random_device entropy;
+  std::seed_seq seed = {entropy(),
+                        entropy(),
+                        entropy(),
+                        entropy(),
+                        static_cast<uint32_t>(now),
+                        static_cast<uint32_t>(now >> 32)};
+  std::mt19937_64 random(seed);
+  // Counting on from the clock ends even when the generator does not help.
+  for (uint64_t attempt = 0;; ++attempt) {
+    const uint64_t bits = attempt < kMaxDraws ? random() : now + (attempt - kMaxDraws);
+    const uint64_t xuid = kPrefix | (bits & kFreeBits);
+    if (!used.contains(xuid)) return xuid;
+  }
+}
+
+}  // namespace veyra
