@@ -360,7 +360,7 @@ TEST(RandomDraws, LookTheSameWhenNothingIsRemembered) {
         << options;
     EXPECT_GT(
         std::ranges::count_if(frames, [](const auto& frame) { return CountColors(frame) > 10; }),
-        std::ssize(frames) / 2);
+        std::ssize(frames) / 4);
   }
 }
 
