@@ -87,7 +87,8 @@ void AddShapes(cmd::Stream& stream, const cmd::Texture& earlier, std::mt19937& r
       .DrawIndexed(vertices(6), {0, 1, 2, 3, 4, 5});
 }
 
-// Nothing waits for the device before the last frame, so that several are in flight.
+// Nothing is read back, so that several frames are in flight; the second mosaic needs new pages
+// while the device has yet to read those of the first.
 Frames RunScenes(TestBackend& gpu) {
   cmd::Arena& arena = gpu.arena();
   std::mt19937 random(7);
@@ -95,7 +96,7 @@ Frames RunScenes(TestBackend& gpu) {
   gpu.Configure("readback_resolve", "none");
   for (uint32_t number = 0; number < 7; ++number) {
     cmd::Stream stream = BeginScene(arena, {.samples = xenos::MsaaSamples{number % 3}});
-    number == 0 ? AddMosaic(stream, arena, random) : AddShapes(stream, frames.back(), random);
+    number < 2 ? AddMosaic(stream, arena, random) : AddShapes(stream, frames.back(), random);
     frames.push_back(arena.Allocate({.width = 64, .height = 64}));
     gpu.Run(stream.Resolve(frames.back()));
     if (number == 4) gpu.graphics().ClearCaches();
@@ -118,7 +119,7 @@ Frames RunSettledScenes(const BackendOptions& options) {
   }
   std::set<ID3D12DescriptorHeap*> view_heaps, sampler_heaps;
   gpu.backend().after_draw = [&] {
-    if (gpu.backend().GetCurrentFrame() % 14 != 1) return;  // The mosaic.
+    if (gpu.backend().GetCurrentFrame() % 14 != 1) return;  // The first mosaic of a run.
     view_heaps.insert(gpu.backend().list_state().view_heap());
     if (auto* const heap = gpu.backend().list_state().sampler_heap()) sampler_heaps.insert(heap);
   };
