@@ -1,21 +1,7 @@
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-
 #include "graphics/d3d12/texture/testing/texture_rig.h"
-
-static thread_local int64_t allocation_count = 0;
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++allocation_count;
-  return std::malloc(size);
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-  std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
-  std::free(block);
-}
+#include "testing/allocation_count.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -29,10 +15,10 @@ void RequestEightTextures(benchmark::State& state) {
   rig.cache->RequestTextures(0xFF);
   int64_t allocations = 0;
   for (auto _ : state) {
-    const int64_t before = allocation_count;
+    const int64_t before = orvane::testing::allocation_count;
     if (state.range(0)) rig.cache->BeginFrame();
     rig.cache->RequestTextures(0xFF);
-    allocations += allocation_count - before;
+    allocations += orvane::testing::allocation_count - before;
   }
   state.counters["allocations"] = static_cast<double>(allocations);
 }
