@@ -12,3 +12,7 @@ void DragAcceptFiles(HWND window, BOOL accept);
 // number of files.
 UINT DragQueryFileW(HDROP drop, UINT file, LPWSTR name, UINT size);
 void DragFinish(HDROP drop);
+
+// Has the desktop "open" a file or folder, and does not wait for it. A result above 32 is success.
+HINSTANCE ShellExecuteW(HWND owner, LPCWSTR verb, LPCWSTR file, LPCWSTR parameters,
+                        LPCWSTR working_folder, int show_command);

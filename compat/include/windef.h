@@ -7,6 +7,7 @@ using HWND = struct HWND__*;
 using HMENU = struct HMENU__*;
 using HICON = struct HICON__*;
 using HCURSOR = HICON;
+using HBITMAP = struct HBITMAP__*;
 using HBRUSH = struct HBRUSH__*;
 using HMONITOR = struct HMONITOR__*;
 using HDC = struct HDC__*;

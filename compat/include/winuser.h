@@ -27,6 +27,7 @@ inline constexpr UINT WM_SETICON = 0x0080;
 inline constexpr UINT WM_NCCREATE = 0x0081;
 inline constexpr UINT WM_NCDESTROY = 0x0082;
 inline constexpr UINT WM_NCHITTEST = 0x0084;
+inline constexpr UINT WM_INPUT = 0x00FF;
 inline constexpr UINT WM_MENUCOMMAND = 0x0126;
 inline constexpr UINT WM_DROPFILES = 0x0233;
 inline constexpr UINT WM_KEYFIRST = 0x0100;
@@ -258,12 +259,20 @@ BOOL ClientToScreen(HWND window, POINT* point);
 BOOL ScreenToClient(HWND window, POINT* point);
 BOOL AdjustWindowRectEx(RECT* rect, DWORD style, BOOL has_menu, DWORD ex_style);
 
-// Painting. There is a device context for the screen alone, whose window is null.
+// Painting. GetDC has a device context for the screen alone, whose window is null.
 HDC GetDC(HWND window);
 int ReleaseDC(HWND window, HDC context);
 BOOL InvalidateRect(HWND window, const RECT* rect, BOOL erase);
 BOOL ValidateRect(HWND window, const RECT* rect);
 BOOL UpdateWindow(HWND window);  // paints at once when there is something to paint
+
+struct PAINTSTRUCT {
+  HDC hdc;
+  BOOL fErase;
+  RECT rcPaint;
+};
+HDC BeginPaint(HWND window, PAINTSTRUCT* paint);  // nothing is left to paint after it
+BOOL EndPaint(HWND window, const PAINTSTRUCT* paint);
 
 // Keyboard and mouse.
 inline constexpr int VK_BACK = 0x08;
@@ -335,6 +344,60 @@ int ShowCursor(BOOL show);
 BOOL GetCursorPos(POINT* point);
 BOOL SetCursorPos(int x, int y);
 HWND WindowFromPoint(POINT point);
+
+// Raw input: the reports of human interface devices, as WM_INPUT with an HRAWINPUT in lParam.
+using HRAWINPUT = struct HRAWINPUT__*;
+inline constexpr DWORD RIDEV_INPUTSINK = 0x100;  // also while the window has no focus
+inline constexpr DWORD RIM_TYPEHID = 2;
+inline constexpr UINT RID_INPUT = 0x10000003;
+inline constexpr UINT RIDI_DEVICEINFO = 0x2000000B;
+
+struct RAWINPUTDEVICE {
+  WORD usUsagePage;
+  WORD usUsage;
+  DWORD dwFlags;
+  HWND hwndTarget;
+};
+struct RAWINPUTHEADER {
+  DWORD dwType;
+  DWORD dwSize;
+  HANDLE hDevice;
+  WPARAM wParam;
+};
+struct RAWHID {
+  DWORD dwSizeHid;
+  DWORD dwCount;
+  BYTE bRawData[1];  // and on, for all reports
+};
+struct RAWINPUT {
+  RAWINPUTHEADER header;
+  union {
+    RAWHID hid;
+  } data;
+};
+struct RID_DEVICE_INFO_HID {
+  DWORD dwVendorId;
+  DWORD dwProductId;
+  DWORD dwVersionNumber;
+  WORD usUsagePage;
+  WORD usUsage;
+
+  bool operator==(const RID_DEVICE_INFO_HID&) const = default;
+};
+struct RID_DEVICE_INFO {
+  DWORD cbSize;
+  DWORD dwType;
+  union {
+    RID_DEVICE_INFO_HID hid;
+    DWORD of_other_types[6];
+  };
+};
+
+// Each usage has one target, the last that was named.
+BOOL RegisterRawInputDevices(const RAWINPUTDEVICE* devices, UINT count, UINT record_size);
+// The bytes copied, or -1. Without a buffer, 0 and the size that it needs.
+UINT GetRawInputData(HRAWINPUT input, UINT command, LPVOID data, UINT* size, UINT header_size);
+UINT GetRawInputDeviceInfoW(HANDLE device, UINT command, LPVOID data, UINT* size);
 
 // Monitors.
 struct MONITORINFO {

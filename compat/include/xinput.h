@@ -75,6 +75,10 @@ struct XINPUT_KEYSTROKE {
 };
 
 // ERROR_DEVICE_NOT_CONNECTED for an empty port, ERROR_BAD_ARGUMENTS for none at all.
+//
+// While port 0 is empty and a window of the program has the focus on a real display, this function,
+// but not the module's, gives the keyboard there: the arrows are the D-pad, Enter and Space are A,
+// Escape and Backspace B, Q and F the shoulders.
 DWORD XInputGetState(DWORD port, XINPUT_STATE* state);
 DWORD XInputGetCapabilities(DWORD port, DWORD flags, XINPUT_CAPABILITIES* capabilities);
 // The motors run until the next call.

@@ -5,6 +5,7 @@
 #include <winuser.h>
 
 #include <bitset>
+#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -57,10 +58,12 @@ struct Desktop {
   HWND capture = nullptr;
   POINT pointer{};
   HCURSOR cursor = LoadCursorW(nullptr, IDC_ARROW);
-  int cursor_count = 0;            // the cursor hides below 0
-  std::bitset<256> keys_reported;  // as the user holds them
-  std::bitset<256> keys_plain;     // of those, the ones that gave a WM_KEYDOWN
-  std::bitset<256> keys_down;      // as of the last message taken
+  int cursor_count = 0;                       // the cursor hides below 0
+  std::bitset<256> keys_reported;             // as the user holds them
+  std::bitset<256> keys_plain;                // of those, the ones that gave a WM_KEYDOWN
+  std::bitset<256> keys_down;                 // as of the last message taken
+  std::bitset<256> keys_polled;               // as PollKeys last gave them
+  std::deque<std::bitset<256>> keys_to_poll;  // what keys_plain has been since
 
   // With the lock held: nothing refers to the window any more.
   void Erase(HWND window);

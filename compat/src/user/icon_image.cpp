@@ -3,24 +3,15 @@
 
 #include <algorithm>
 #include <cstring>
-#include <memory>
 
 #include "icon.h"
+#include "painting.h"
 
 namespace compat {
 namespace {
 
 constexpr uint32_t kLargestSide = 256;
 constexpr uint32_t kOpaque = 0xFF000000;
-
-uint32_t Unpremultiply(uint32_t pixel) {
-  const uint32_t alpha = pixel >> 24;
-  uint32_t result = alpha << 24;
-  for (int shift = 0; alpha != 0 && shift < 24; shift += 8) {
-    result |= ((pixel >> shift & 0xFF) * 255 + alpha / 2) / alpha << shift;
-  }
-  return result;
-}
 
 cairo_status_t ReadBytes(void* source, unsigned char* bytes, unsigned size) {
   auto& rest = *static_cast<std::span<const BYTE>*>(source);
@@ -31,9 +22,7 @@ cairo_status_t ReadBytes(void* source, unsigned char* bytes, unsigned size) {
 }
 
 Image DecodePng(std::span<const BYTE> bytes) {
-  using Surface = std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)>;
-  const Surface png(cairo_image_surface_create_from_png_stream(&ReadBytes, &bytes),
-                    &cairo_surface_destroy);
+  const CairoSurface png(cairo_image_surface_create_from_png_stream(&ReadBytes, &bytes));
   const int width = cairo_image_surface_get_width(png.get());
   const int height = cairo_image_surface_get_height(png.get());
   Image image{static_cast<uint32_t>(width), static_cast<uint32_t>(height)};
@@ -43,10 +32,8 @@ Image DecodePng(std::span<const BYTE> bytes) {
   }
   // Painting brings every kind of PNG into one format.
   image.pixels.resize(size_t{image.width} * image.height);
-  const Surface target(
-      cairo_image_surface_create_for_data(reinterpret_cast<BYTE*>(image.pixels.data()),
-                                          CAIRO_FORMAT_ARGB32, width, height, width * 4),
-      &cairo_surface_destroy);
+  const CairoSurface target(cairo_image_surface_create_for_data(
+      reinterpret_cast<BYTE*>(image.pixels.data()), CAIRO_FORMAT_ARGB32, width, height, width * 4));
   cairo_t* const painter = cairo_create(target.get());
   cairo_set_source_surface(painter, png.get(), 0, 0);
   cairo_paint(painter);

@@ -4,6 +4,7 @@
 
 #include <winuser.h>
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,6 +36,11 @@ void ReportMouse(const MouseReport& report);
 void ReportPointer(POINT position);
 void ReportButton(UINT message, int x_button = 0);
 void ReportWheel(int distance);  // WHEEL_DELTA per notch, away from the user
+
+// Reports of one size from a human interface device, for the window that has asked for its usage.
+// No display calls this: SDL serves those devices.
+void ReportRawInput(const RID_DEVICE_INFO_HID& device, std::span<const BYTE> reports,
+                    DWORD report_size);
 
 // Files let go over the window, if it takes any.
 void ReportDrop(HWND window, std::vector<std::u16string> files);

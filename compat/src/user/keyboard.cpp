@@ -7,6 +7,7 @@
 #include "desktop.h"
 #include "input.h"
 #include "message_queue.h"
+#include "polled_keys.h"
 
 namespace compat {
 namespace {
@@ -18,6 +19,13 @@ bool IsSystemKey(const Desktop& all, const KeyReport& report) {
   const bool has_alt = all.keys_reported[VK_MENU] || report.key == VK_MENU;
   const bool has_control = all.keys_reported[VK_CONTROL] || report.key == VK_CONTROL;
   return report.key == VK_F10 || (has_alt && !has_control);
+}
+
+// With the lock held.
+void KeepForPolling(Desktop& all) {
+  constexpr size_t kMostKept = 32;
+  if (all.keys_to_poll.size() == kMostKept) all.keys_to_poll.pop_front();
+  all.keys_to_poll.push_back(all.keys_plain);
 }
 
 // Gives the window that had it.
@@ -45,6 +53,8 @@ HWND RedirectKeys(HWND window) {
   }
   ReportKeysReleased();
   std::lock_guard guard(desktop().lock);
+  desktop().keys_to_poll.clear();
+  desktop().keys_polled.reset();
   return std::exchange(desktop().focus_reported, window);
 }
 
@@ -75,6 +85,7 @@ void ReportKey(const KeyReport& report) {
     is_system_key = IsSystemKey(all, report);
     all.keys_reported[report.key] = report.is_down && report.key != 0;
     all.keys_plain[report.key] = report.is_down && (all.keys_plain[report.key] || !is_system_key);
+    if (was_down != report.is_down) KeepForPolling(all);
   }
   // Bits 0 to 15 count repetitions, 30 is the state before, 31 a release.
   const DWORD detail =
@@ -92,6 +103,19 @@ void ReportKeysReleased() {
   for (size_t key = 0; key < held.size(); ++key) {
     if (held[key]) ReportKey({.key = static_cast<BYTE>(key), .is_down = false});
   }
+}
+
+std::optional<KeySet> PollKeys(const KeySet& watched) {
+  if (!display().HasUser()) return std::nullopt;
+  Desktop& all = desktop();
+  std::lock_guard guard(all.lock);
+  if (!all.focus_reported) return std::nullopt;
+  const KeySet before = all.keys_polled & watched;
+  while (!all.keys_to_poll.empty() && (all.keys_polled & watched) == before) {
+    all.keys_polled = all.keys_to_poll.front();
+    all.keys_to_poll.pop_front();
+  }
+  return all.keys_polled & watched;
 }
 
 void ReportFocus(HWND window) {

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <numbers>
 
 #include "display.h"
+#include "painting.h"
 
 namespace compat {
 namespace {
@@ -38,13 +38,10 @@ constexpr Sign kSigns[] = {{MB_ICONERROR, 0xD1342F, "\u2715"},
                            {MB_ICONWARNING, 0xD98A00, "!"},
                            {MB_ICONINFORMATION, kAccent, "i"}};
 
-template <typename T>
-using GObjectPointer = std::unique_ptr<T, decltype(&g_object_unref)>;
-
 class Text {
  public:
   Text(PangoContext* context, const std::string& text, const char* font_name)
-      : layout_(pango_layout_new(context), &g_object_unref) {
+      : layout_(pango_layout_new(context)) {
     PangoFontDescription* const font = pango_font_description_from_string(font_name);
     pango_layout_set_font_description(layout_.get(), font);
     pango_font_description_free(font);
@@ -68,7 +65,7 @@ class Text {
   }
 
  private:
-  GObjectPointer<PangoLayout> layout_;
+  Holder<PangoLayout, g_object_unref> layout_;
   SIZE size_{};
 };
 
@@ -92,8 +89,8 @@ void Fill(cairo_t* painter, const RECT& area, uint32_t color, double corner_radi
 }  // namespace
 
 MessageBoxPicture DrawMessageBox(const std::string& text, UINT icon, UINT dpi, bool is_pressed) {
-  const GObjectPointer<PangoContext> context(
-      pango_font_map_create_context(pango_cairo_font_map_get_default()), &g_object_unref);
+  const Holder<PangoContext, g_object_unref> context(
+      pango_font_map_create_context(pango_cairo_font_map_get_default()));
   pango_context_set_round_glyph_positions(context.get(), FALSE);
   const Text message(context.get(), text, "Sans 14px");
   const Sign* const sign = std::ranges::find(kSigns, icon, &Sign::icon);

@@ -12,6 +12,7 @@
 #include <span>
 
 #include "kernel/process/modules.h"
+#include "keyboard_pad.h"
 
 namespace compat {
 namespace {
@@ -109,7 +110,13 @@ const BuiltInModule xinput("xinput1_4.dll", {{"XInputGetState", &GetPadState},
 }  // namespace compat
 
 DWORD XInputGetState(DWORD index, XINPUT_STATE* state) {
-  return compat::GetPadState(index, state);
+  const DWORD result = compat::GetPadState(index, state);
+  if (index != 0 || !state) return result;
+  // Also beside a pad, or keys that were typed meanwhile would act when it goes.
+  const auto keyboard = compat::ReadKeyboardPad();
+  if (result == ERROR_SUCCESS || !keyboard) return result;
+  *state = *keyboard;
+  return ERROR_SUCCESS;
 }
 
 DWORD XInputGetCapabilities(DWORD index, DWORD, XINPUT_CAPABILITIES* capabilities) {
