@@ -36,6 +36,8 @@ inline constexpr uint32_t kCode = 0x82180000;
   FUNCTION(0x82181900, SubmitFrame)    \
   FUNCTION(0x82181A00, WaitForGpu)     \
   FUNCTION(0x82181B00, OnGpuInterrupt) \
+  FUNCTION(0x82181C00, DrawFrame) \
+  FUNCTION(0x82181D00, CountMarks) \
   FUNCTION(0x82181F00, Stay)           \
   FUNCTION(0x82183000, ShowInput)      \
   FUNCTION(0x82184000, ShowSound)      \
@@ -98,7 +100,7 @@ struct alignas(16) ReadOnlyData {
   be_f32 sample_scale = 1.0f / 32767;
 
   char stay_path[32] = "game:\\stay";
-  char staying[80] = "Staying: the game goes on until its window is closed.";
+  char staying[80] = "Staying: the left stick turns the die; A and START end the game.";
 
   char drawing[80] = "Picture: {} threads have drawn {} x {} pixels.";
   alignas(16) be_f32 quarter_columns[4] = {0.25f, 0.75f, 0.25f, 0.75f};
@@ -108,12 +110,15 @@ struct alignas(16) ReadOnlyData {
 
   char gpu_path[32] = "game:\\gpu.bin";
   char video_mode[80] = "GPU: the display has {} x {} pixels and {} blanks a second.";
-  char gpu_frames[80] = "GPU: {} frames went {} times round the ring and raised {} interrupts.";
-  char gpu_blanks[80] = "GPU: {} vertical blanks came in {} ms.";
+  char gpu_frames[80] = "GPU: {} frames took {} vertical blanks, or {} ms.";
+  char gpu_results[96] = "GPU: {} of {} draws exported their angles; a query counted {} samples.";
 };
 
 struct Data {
-  be_u32 scene;  // where it lies once it is read
+  // Where these lie, once they are there
+  be_u32 scene;
+  be_u32 picture;
+  be_u32 gpu;  // the block with the commands
 };
 
 }  // namespace sample

@@ -9,7 +9,7 @@
 #include <span>
 #include <string_view>
 
-#include "gpu_commands.h"
+#include "gpu/gpu_commands.h"
 #include "image_data.h"
 #include "scene.h"
 #include "tune.h"

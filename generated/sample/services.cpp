@@ -6,14 +6,18 @@
 #include <orvane/core/log_config.h>
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/virtual_file_system.h>
+#include <orvane/graphics/graphics_system.h>
 #include <orvane/kernel/export.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
+#include <orvane/system/runtime.h>
 #include <orvane/system/xevent.h>
 #include <orvane/system/xthread.h>
 #include <orvane/system/xtimer.h>
+#include <orvane/ui/presenter.h>
 
+#include <optional>
 #include <string>
 
 // An argument of SamplePrint.
@@ -40,7 +44,6 @@ namespace {
 
 using namespace orvane;  // NOLINT: as the exports do, which stand inside
 using kernel::mapped_string;
-using kernel::mapped_u32;
 using kernel::mapped_void;
 using kernel::u32;
 using system::kernel_state;
@@ -104,19 +107,31 @@ u32 SampleHasFile_entry(mapped_string path) {
   return kernel_state()->file_system()->ResolvePath(path.get()) != nullptr;
 }
 
-void SampleShowPicture_entry(mapped_u32 pixels, u32 width, u32 height) {
-  const compat::Image picture{width, height, {pixels.get(), pixels.get() + size_t{width} * height}};
+std::optional<compat::Image> CaptureFrame() {
+  auto* const graphics = kernel_state()->runtime()->graphics_system();
+  ui::Presenter* const presenter = static_cast<graphics::GraphicsSystem*>(graphics)->presenter();
+  ui::CapturedImage frame;
+  if (!presenter || !presenter->CaptureGuestOutput(frame)) return std::nullopt;
+  compat::Image picture{frame.width, frame.height, {}};
+  for (size_t i = 0; i < frame.data.size(); i += 4) {
+    picture.pixels.push_back(frame.data[i] << 16 | frame.data[i + 1] << 8 | frame.data[i + 2]);
+  }
+  return picture;
+}
+
+u32 SampleSavePicture_entry() {
   const auto path = filesystem::GetExecutableFolder() / "sample.png";
   const std::string name = filesystem::PathToUtf8(path);
-  if (!compat::SaveImage(picture, path)) {
+  const std::optional<compat::Image> picture = CaptureFrame();
+  if (!picture || !compat::SaveImage(*picture, path)) {
     log::Error(log::core_category(), "Cannot write {}", name);
-    return;
+    return 0;
   }
-  log::Info(log::core_category(), "There is no GPU yet to show the picture. It is in {}", name);
   fmt::print("The sample game has drawn a picture:\n  {}\n", name);
   if (const auto log_file = GetLogFile(); !log_file.empty()) {
     fmt::print("What it did is in the log:\n  {}\n", filesystem::PathToUtf8(log_file));
   }
+  return 1;
 }
 
 }  // namespace
@@ -130,4 +145,4 @@ ORVANE_EXPORT_TO_IMPORTERS(SampleStartTimer);
 ORVANE_EXPORT_TO_IMPORTERS(SampleClose);
 ORVANE_EXPORT_TO_IMPORTERS(SampleReadFile);
 ORVANE_EXPORT_TO_IMPORTERS(SampleHasFile);
-ORVANE_EXPORT_TO_IMPORTERS(SampleShowPicture);
+ORVANE_EXPORT_TO_IMPORTERS(SampleSavePicture);

@@ -24,6 +24,6 @@ PPCFunc __imp__SampleClose;         // (handle)
 PPCFunc __imp__SampleReadFile;
 PPCFunc __imp__SampleHasFile;  // (path), gives 1 or 0
 
-// (pixels, width, height). The pixels are words: 0xAARRGGBB.
-PPCFunc __imp__SampleShowPicture;
+// (), writes the frame that is shown to a file beside the program. Gives 1 or 0.
+PPCFunc __imp__SampleSavePicture;
 }

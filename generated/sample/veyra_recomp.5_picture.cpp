@@ -81,11 +81,9 @@ close:
   ctx.r6 = kPictureHeight;
   ctx.lr = 0x821807BC;
   __imp__SamplePrint(ctx, base);
-  ctx.r3 = lwz(base, ctx.r31 + offsetof(Drawing, pixels));
-  ctx.r4 = kPictureWidth;
-  ctx.r5 = kPictureHeight;
-  ctx.lr = 0x821807CC;
-  __imp__SampleShowPicture(ctx, base);
+  ctx.r10 = lwz(base, ctx.r31 + offsetof(Drawing, pixels));
+  ctx.r11 = kData;
+  stw(base, ctx.r10, ctx.r11 + offsetof(Data, picture));  // for the GPU
 
   // 1 when the wait gave 0.
   ctx.r11 = cntlzw(ctx.r30);

@@ -1,7 +1,7 @@
 // The GPU as games use it: a ring of commands, an interrupt routine, and a frame for each blank.
 #include <orvane/graphics/video_mode.h>
 
-#include "gpu_commands.h"
+#include "gpu/gpu_commands.h"
 #include "veyra_recomp.h"
 
 namespace sample {
@@ -9,7 +9,9 @@ namespace sample {
 using orvane::graphics::X_VIDEO_MODE;
 
 inline constexpr uint32_t kWritePointerRegister = 0x7FC80714;
-inline constexpr uint32_t kMostBlanks = 3600;  // then the GPU is given up
+inline constexpr uint32_t kMostBlanks = 3600;  // for a frame; then the GPU is given up
+inline constexpr uint32_t kMostFrames = 600;   // until all pipelines exist
+inline constexpr uint32_t kEstimatedCount = 1000;  // of a query, where the host does not count
 
 void ShowGpu(PPCContext& ctx, uint8_t* base) {
   ctx.r12 = ctx.lr;
@@ -37,59 +39,77 @@ void ShowGpu(PPCContext& ctx, uint8_t* base) {
   if (ctx.cr0.eq) goto end;
 
   ctx.r27 = mftb();
-  ctx.r30 = 0;  // frames
-  ctx.r29 = 0;  // the write index
+  // The die turns for a while. Then it holds still, until every draw has left these angles as its
+  // mark.
 next_frame:
+  ctx.r30 = lwz(base, ctx.r31 + offsetof(GpuCommands, frame_count));
+  ctx.r3 = kYawPerFrame;
+  ctx.cr0 = cmplw(ctx.xer, ctx.r30, kTurningFrameCount);
+  if (ctx.cr0.lt) goto draw;
   ctx.r3 = ctx.r31;
-  ctx.r4 = ctx.r30;
-  ctx.r5 = ctx.r29;
   ctx.lr = 0x82181664;
-  SubmitFrame(ctx, base);
-  ctx.r29 = ctx.r3;
-  ctx.r30 = ctx.r30 + 1;
+  CountMarks(ctx, base);
+  ctx.r28 = ctx.r3;
+  ctx.cr0 = cmplw(ctx.xer, ctx.r28, kGpuDrawCount);
+  if (ctx.cr0.eq) goto last_frame;
+  ctx.cr0 = cmplw(ctx.xer, ctx.r30, kMostFrames);
+  if (ctx.cr0.eq) goto last_frame;
+  ctx.r3 = 0;
+draw:
+  ctx.r4 = 0;
+  ctx.lr = 0x82181684;
+  DrawFrame(ctx, base);
+  ctx.cr0 = cmplw(ctx.xer, ctx.r3, 0);
+  if (ctx.cr0.eq) goto end;
+  goto next_frame;
+
+last_frame:
+  ctx.r3 = 0;
+  ctx.r4 = 0;
+  ctx.lr = 0x8218169C;
+  DrawFrame(ctx, base);
+  // Its swap comes behind its fence.
   ctx.r3 = ctx.r31;
-  ctx.r4 = offsetof(GpuCommands, fence);
-  ctx.r5 = ctx.r30;
-  ctx.lr = 0x8218167C;
+  ctx.r4 = offsetof(GpuCommands, read_index);
+  ctx.r5 = lwz(base, ctx.r31 + offsetof(GpuCommands, write_index));
+  ctx.lr = 0x821816AC;
   WaitForGpu(ctx, base);
   ctx.cr0 = cmplw(ctx.xer, ctx.r3, 0);
   if (ctx.cr0.eq) goto end;
-  ctx.cr0 = cmplw(ctx.xer, ctx.r30, kGpuFrameCount);
-  if (ctx.cr0.lt) goto next_frame;
-
-  // The last swap comes behind the last fence.
-  ctx.r3 = ctx.r31;
-  ctx.r4 = offsetof(GpuCommands, read_index);
-  ctx.r5 = ctx.r29;
-  ctx.lr = 0x8218169C;
-  WaitForGpu(ctx, base);
-  ctx.r28 = ctx.r3;
   ctx.r11 = mftb();
   ctx.r27 = ctx.r11 - ctx.r27;
-  ctx.r3 = 0;
-  ctx.r4 = 0;
-  ctx.lr = 0x821816B4;
-  __imp__VdSetGraphicsInterruptCallback(ctx, base);
 
   ctx.r3 = ADDRESS_OF(gpu_frames);
   ctx.r4 = lwz(base, ctx.r31 + offsetof(GpuCommands, fence));
-  ctx.r5 = kGpuFrameCount * 2 * kGpuSlotWords / kGpuRingWords;
-  ctx.r6 = lwz(base, ctx.r31 + offsetof(GpuCommands, interrupt_count));
-  ctx.lr = 0x821816CC;
-  __imp__SamplePrint(ctx, base);
-  ctx.r3 = ADDRESS_OF(gpu_blanks);
-  ctx.r4 = lwz(base, ctx.r31 + offsetof(GpuCommands, blank_count));
+  ctx.r5 = lwz(base, ctx.r31 + offsetof(GpuCommands, blank_count));
   ctx.r11 = 50'000;  // ticks in a millisecond
-  ctx.r5 = divdu(ctx.r27, ctx.r11);
-  ctx.lr = 0x821816E8;
+  ctx.r6 = divdu(ctx.r27, ctx.r11);
+  ctx.lr = 0x821816DC;
+  __imp__SamplePrint(ctx, base);
+  ctx.r29 = lwbrx(base, ctx.r31 + offsetof(GpuCommands, sample_counts));
+  ctx.r3 = ADDRESS_OF(gpu_results);
+  ctx.r4 = ctx.r28;
+  ctx.r5 = kGpuDrawCount;
+  ctx.r6 = ctx.r29;
+  ctx.lr = 0x821816F8;
   __imp__SamplePrint(ctx, base);
 
-  // 1 when the ring is empty and each frame has interrupted.
+  // The player may have turned off both the exports and the counting; nothing else is right.
+  ctx.r3 = 0;
+  ctx.cr0 = cmplw(ctx.xer, ctx.r28, kGpuDrawCount);
+  ctx.cr6 = cmplw(ctx.xer, ctx.r28, 0);
+  ctx.cr0.eq = ctx.cr0.eq | ctx.cr6.eq;
+  if (!ctx.cr0.eq) goto end;
+  ctx.cr0 = cmplw(ctx.xer, ctx.r29, kGaugePixelCount);
+  ctx.cr6 = cmplw(ctx.xer, ctx.r29, kEstimatedCount);
+  ctx.cr0.eq = ctx.cr0.eq | ctx.cr6.eq;
+  if (!ctx.cr0.eq) goto end;
   ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, interrupt_count));
-  ctx.r11 = ctx.r11 ^ kGpuFrameCount;
-  ctx.r11 = cntlzw(ctx.r11);
-  ctx.r11 = rlwinm(ctx.r11, 27, 31, 31);
-  ctx.r3 = ctx.r11 & ctx.r28;
+  ctx.r10 = lwz(base, ctx.r31 + offsetof(GpuCommands, frame_count));
+  ctx.cr0 = cmplw(ctx.xer, ctx.r11, ctx.r10);
+  if (!ctx.cr0.eq) goto end;
+  ctx.lr = 0x82181738;
+  __imp__SampleSavePicture(ctx, base);
 end:
   ctx.r1 = ctx.r1 + 208;
   return RestoreGprs<27>(ctx, base);
@@ -128,21 +148,32 @@ relocate:
   ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, front_buffer) + 4);
   ctx.r11 = ctx.r11 + ctx.r31;
   stw(base, ctx.r11, ctx.r31 + offsetof(GpuCommands, front_buffer) + 4);
+  ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, mark_stream));
+  ctx.r10 = rlwinm(ctx.r30, 30, 2, 31);
+  ctx.r11 = ctx.r11 + ctx.r10;
+  stw(base, ctx.r11, ctx.r31 + offsetof(GpuCommands, mark_stream));
+  ctx.r9 = kData;
+  stw(base, ctx.r31, ctx.r9 + offsetof(Data, gpu));
+  ctx.r10 = lwz(base, ctx.r9 + offsetof(Data, picture));
+  ctx.r10 = rlwinm(ctx.r10, 0, 3, 31);
+  ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, backdrop) + 4);
+  ctx.r11 = ctx.r11 | ctx.r10;
+  stw(base, ctx.r11, ctx.r31 + offsetof(GpuCommands, backdrop) + 4);
 
-  ctx.lr = 0x82181870;
+  ctx.lr = 0x821818A0;
   __imp__SampleCreateEvent(ctx, base);
   stw(base, ctx.r3, ctx.r31 + offsetof(GpuCommands, event));
   ctx.r3 = ctx.r30 + kGpuRingPlace;
   ctx.r4 = kGpuRingSizeLog2;
-  ctx.lr = 0x82181880;
+  ctx.lr = 0x821818B0;
   __imp__VdInitializeRingBuffer(ctx, base);
   ctx.r3 = ctx.r30 + offsetof(GpuCommands, read_index);
   ctx.r4 = 6;
-  ctx.lr = 0x8218188C;
+  ctx.lr = 0x821818BC;
   __imp__VdEnableRingBufferRPtrWriteBack(ctx, base);
   ctx.r3 = kOnGpuInterruptAddress;
   ctx.r4 = ctx.r31;
-  ctx.lr = 0x8218189C;
+  ctx.lr = 0x821818CC;
   __imp__VdSetGraphicsInterruptCallback(ctx, base);
   ctx.r3 = ctx.r31;
 end:
@@ -150,19 +181,17 @@ end:
   return RestoreGprs<30>(ctx, base);
 }
 
-// (block, frame, write index), gives the new write index. The ring has room for four frames, and
-// the game is never more than one ahead.
+// (block). The ring has room for four frames, and the game is never more than one ahead.
 void SubmitFrame(PPCContext& ctx, uint8_t* base) {
   ctx.r12 = ctx.lr;
   SaveGprs<31>(ctx, base);
   stwu(base, ctx.r1, ctx.r1, -128);
-  ctx.r31 = ctx.r5;
+  ctx.r31 = ctx.r3;
 
-  ctx.r11 = rlwinm(ctx.r4, 2, 0, 29);
-  ctx.r11 = ctx.r11 + ctx.r3;
-  ctx.r11 = lwz(base, ctx.r11 + offsetof(GpuCommands, frames));
+  ctx.r11 = lwz(base, ctx.r3 + offsetof(GpuCommands, slot));
   ctx.r11 = ctx.r11 + ctx.r3 - 4;
-  ctx.r10 = rlwinm(ctx.r31, 2, 0, 29);
+  ctx.r10 = lwz(base, ctx.r3 + offsetof(GpuCommands, write_index));
+  ctx.r10 = rlwinm(ctx.r10, 2, 0, 29);
   ctx.r10 = ctx.r10 + ctx.r3;
   ctx.r10 = ctx.r10 + kGpuRingPlace - 4;
   ctx.r9 = kGpuSlotWords;
@@ -171,6 +200,8 @@ copy:
   ctx.r9 = lwzu(base, ctx.r11, 4);
   stwu(base, ctx.r9, ctx.r10, 4);
   if (bdnz(ctx)) goto copy;
+  ctx.r9 = lwz(base, ctx.r3 + offsetof(GpuCommands, frame_count));
+  stw(base, ctx.r9, ctx.r10);  // for the fence
 
   // The ninth and the tenth argument go on the stack.
   ctx.r11 = ctx.r3 + offsetof(GpuCommands, width);
@@ -182,9 +213,11 @@ copy:
   ctx.lr = 0x82181964;
   __imp__VdSwap(ctx, base);
 
-  ctx.r3 = ctx.r31 + 2 * kGpuSlotWords;
-  ctx.r3 = ctx.r3 & (kGpuRingWords - 1);
-  StoreDevice(ctx.r3, kWritePointerRegister);
+  ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, write_index));
+  ctx.r11 = ctx.r11 + 2 * kGpuSlotWords;
+  ctx.r11 = ctx.r11 & (kGpuRingWords - 1);
+  stw(base, ctx.r11, ctx.r31 + offsetof(GpuCommands, write_index));
+  StoreDevice(ctx.r11, kWritePointerRegister);
   ctx.r1 = ctx.r1 + 128;
   return RestoreGprs<31>(ctx, base);
 }
@@ -193,11 +226,12 @@ copy:
 // that does not happen.
 void WaitForGpu(PPCContext& ctx, uint8_t* base) {
   ctx.r12 = ctx.lr;
-  SaveGprs<29>(ctx, base);
+  SaveGprs<28>(ctx, base);
   stwu(base, ctx.r1, ctx.r1, -128);
   ctx.r31 = ctx.r3;
   ctx.r30 = ctx.r4;
   ctx.r29 = ctx.r5;
+  ctx.r28 = kMostBlanks;
   ctx.r11 = -100'000'000;  // ten seconds from now
   std_(base, ctx.r11, ctx.r1 + 80);
 
@@ -213,16 +247,16 @@ wait:
   ctx.cr0 = cmpw(ctx.xer, ctx.r3, 0);
   ctx.r3 = 0;
   if (!ctx.cr0.eq) goto end;
-  ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, blank_count));
-  ctx.cr0 = cmplw(ctx.xer, ctx.r11, kMostBlanks);
-  if (ctx.cr0.gt) goto end;
+  ctx.r28 = ctx.r28 - 1;
+  ctx.cr0 = cmplw(ctx.xer, ctx.r28, 0);
+  if (ctx.cr0.eq) goto end;
   ctx.r11 = lwz(base, ctx.r31 + ctx.r30);
   ctx.cr0 = cmplw(ctx.xer, ctx.r11, ctx.r29);
   if (!ctx.cr0.eq) goto wait;
   ctx.r3 = 1;
 end:
   ctx.r1 = ctx.r1 + 128;
-  return RestoreGprs<29>(ctx, base);
+  return RestoreGprs<28>(ctx, base);
 }
 
 // (source, block), on the GPU's threads and with interrupts disabled. Source 0 is a vertical blank.
@@ -243,6 +277,78 @@ void OnGpuInterrupt(PPCContext& ctx, uint8_t* base) {
   __imp__NtSetEvent(ctx, base);
   ctx.r1 = ctx.r1 + 96;
   ctx.lr = lwz(base, ctx.r1 - 8);
+}
+
+// (steps of yaw, steps of pitch) turns the die and shows it. Gives 0 when the GPU does not answer.
+void DrawFrame(PPCContext& ctx, uint8_t* base) {
+  ctx.r12 = ctx.lr;
+  SaveGprs<30>(ctx, base);
+  stwu(base, ctx.r1, ctx.r1, -128);
+  ctx.r11 = kData;
+  ctx.r31 = lwz(base, ctx.r11 + offsetof(Data, gpu));
+
+  SetScalarFpMode(ctx);
+  ctx.f13 = lfs(base, ctx.r31 + offsetof(GpuCommands, radians_per_step));
+  ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, pitch));
+  ctx.r11 = extsh(ctx.r11 + ctx.r4);
+  stw(base, ctx.r11, ctx.r31 + offsetof(GpuCommands, pitch));
+  std_(base, ctx.r11, ctx.r1 + 80);
+  ctx.f0 = fcfid(lfd(base, ctx.r1 + 80));
+  ctx.f0 = fmuls(ctx.f0, ctx.f13);
+  stfs(base, ctx.f0, ctx.r31 + offsetof(GpuCommands, angles) + 4);
+  ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, yaw));
+  ctx.r11 = extsh(ctx.r11 + ctx.r3);
+  stw(base, ctx.r11, ctx.r31 + offsetof(GpuCommands, yaw));
+  std_(base, ctx.r11, ctx.r1 + 80);
+  ctx.f0 = fcfid(lfd(base, ctx.r1 + 80));
+  ctx.f0 = fmuls(ctx.f0, ctx.f13);
+  stfs(base, ctx.f0, ctx.r31 + offsetof(GpuCommands, angles));
+
+  // The gauge's texture, from its last cell to its first.
+  ctx.r11 = rlwinm(ctx.r11, 22, 26, 31);  // the last one that is lit
+  ctx.r10 = kGaugeCellCount;
+  ctx.r9 = ctx.r31 + kGpuGaugePlace + 4 * kGaugeCellCount;
+  ctx.r8 = kGaugeOff;
+cell:
+  ctx.r10 = ctx.r10 - 1;
+  ctx.cr0 = cmplw(ctx.xer, ctx.r10, ctx.r11);
+  if (ctx.cr0.gt) goto store;
+  ctx.r8 = kGaugeOn;
+store:
+  stwu(base, ctx.r8, ctx.r9, -4);
+  ctx.cr0 = cmplw(ctx.xer, ctx.r10, 0);
+  if (!ctx.cr0.eq) goto cell;
+
+  ctx.r30 = lwz(base, ctx.r31 + offsetof(GpuCommands, frame_count));
+  ctx.r30 = ctx.r30 + 1;
+  stw(base, ctx.r30, ctx.r31 + offsetof(GpuCommands, frame_count));
+  ctx.r3 = ctx.r31;
+  ctx.lr = 0x82181CA8;
+  SubmitFrame(ctx, base);
+  ctx.r3 = ctx.r31;
+  ctx.r4 = offsetof(GpuCommands, fence);
+  ctx.r5 = ctx.r30;
+  ctx.lr = 0x82181CB8;
+  WaitForGpu(ctx, base);
+  ctx.r1 = ctx.r1 + 128;
+  return RestoreGprs<30>(ctx, base);
+}
+
+// (block), gives how many marks hold the angles as they are now.
+void CountMarks(PPCContext& ctx, uint8_t* base) {
+  ctx.r11 = ld(base, ctx.r3 + offsetof(GpuCommands, angles));
+  ctx.r10 = ctx.r3 + kGpuMarksPlace;
+  ctx.r9 = kGpuDrawCount;
+  ctx.ctr = ctx.r9;
+  ctx.r3 = 0;
+mark:
+  ctx.r9 = ld(base, ctx.r10);
+  ctx.cr0 = cmpld(ctx.xer, ctx.r9, ctx.r11);
+  if (!ctx.cr0.eq) goto next;
+  ctx.r3 = ctx.r3 + 1;
+next:
+  ctx.r10 = ctx.r10 + 16;
+  if (bdnz(ctx)) goto mark;
 }
 
 }  // namespace sample

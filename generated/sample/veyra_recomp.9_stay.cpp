@@ -1,9 +1,13 @@
-// The last stop. With a file "stay" in its folder the game does not end before its window is
-// closed.
+// The last stop. With a file "stay" in its folder the game goes on drawing its scene, until A and
+// START are down together or its window is closed.
+#include "gpu/stage.h"
 #include "veyra_recomp.h"
 
 namespace sample {
 
+inline constexpr uint32_t kAAndStart = 0x1010;
+
+// On the stack: the state of the pad at 80.
 void Stay(PPCContext& ctx, uint8_t* base) {
   ctx.r12 = ctx.lr;
   SaveGprs<31>(ctx, base);
@@ -13,26 +17,39 @@ void Stay(PPCContext& ctx, uint8_t* base) {
   ctx.lr = 0x82181F18;
   __imp__SampleHasFile(ctx, base);
   ctx.cr0 = cmplw(ctx.xer, ctx.r3, 0);
-  if (ctx.cr0.eq) goto end;
+  if (ctx.cr0.eq) goto done;
 
   ctx.r3 = ADDRESS_OF(staying);
   ctx.lr = 0x82181F2C;
   __imp__SamplePrint(ctx, base);
 
-  // Nobody sets this event. Closing the window ends all of the game's threads.
-  ctx.lr = 0x82181F30;
-  __imp__SampleCreateEvent(ctx, base);
-  stw(base, ctx.r3, ctx.r1 + 80);
+next_frame:
+  ctx.r3 = 0;
+  ctx.r4 = 0;
+  ctx.r5 = ctx.r1 + 80;
+  std_(base, ctx.r3, ctx.r5);  // as a pad that is not there
+  std_(base, ctx.r3, ctx.r5 + 8);
+  ctx.lr = 0x82181F44;
+  __imp__XamInputGetState(ctx, base);
+  ctx.r11 = lhz(base, ctx.r1 + 84);
+  ctx.r11 = ctx.r11 & kAAndStart;
+  ctx.cr0 = cmplw(ctx.xer, ctx.r11, kAAndStart);
+  if (ctx.cr0.eq) goto done;
+
+  // The die turns by itself, and with the stick.
+  ctx.r11 = lha(base, ctx.r1 + 88);
+  ctx.r11 = sraw(ctx.xer, ctx.r11, 5);
+  ctx.r3 = kYawPerFrame / 2 - ctx.r11;
+  ctx.r11 = lha(base, ctx.r1 + 90);
+  ctx.r4 = sraw(ctx.xer, ctx.r11, 5);
+  ctx.lr = 0x82181F70;
+  DrawFrame(ctx, base);
+  ctx.cr0 = cmplw(ctx.xer, ctx.r3, 0);
+  if (ctx.cr0.eq) goto end;
+  goto next_frame;
+done:
   ctx.r3 = 1;
-  ctx.r4 = ctx.r1 + 80;
-  ctx.r5 = 1;
-  ctx.r6 = 1;
-  ctx.r7 = 0;
-  ctx.r8 = 0;
-  ctx.lr = 0x82181F50;
-  __imp__NtWaitForMultipleObjectsEx(ctx, base);
 end:
-  ctx.r3 = 1;
   ctx.r1 = ctx.r1 + 112;
   return RestoreGprs<31>(ctx, base);
 }

@@ -217,6 +217,14 @@ struct VertexBuffer {
   xenos::FetchConstantType type = xenos::FetchConstantType::kVertex;
 };
 
+// Where a shader exports to: the words of a constant. Each element is four big-endian floats.
+struct ExportStream {
+  std::array<uint32_t, 4> Words() const;
+
+  uint32_t address = 0;
+  uint32_t element_count = 0;
+};
+
 // Also what is resolved into, and what is swapped. An Arena gives it its address.
 struct Texture {
   std::array<uint32_t, 6> Words() const;

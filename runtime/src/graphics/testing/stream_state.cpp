@@ -55,6 +55,14 @@ std::array<uint32_t, 2> VertexBuffer::Words() const {
   return {Bits(type, 0, 2) | Bits(address / 4, 2, 30), Bits(endian, 0, 2) | Bits(size / 4, 2, 24)};
 }
 
+std::array<uint32_t, 4> ExportStream::Words() const {
+  // Adding a whole number to 2^23 changes only the low bits.
+  constexpr uint32_t kMarker = 0x96u << 23;
+  const uint32_t layout = Bits(xenos::TextureFormat::k_32_32_32_32_FLOAT, 8, 6) |
+                          Bits(xenos::Endian::kSwapBytesIn32, 0, 3);
+  return {1u << 30 | address / 4, kMarker, kMarker | layout, kMarker | element_count};
+}
+
 std::array<uint32_t, 6> Texture::Words() const {
   uint32_t sign_bits = 0, selectors = 0;
   for (uint32_t i = 0; i < 4; ++i) {

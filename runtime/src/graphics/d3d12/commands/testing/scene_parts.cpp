@@ -43,14 +43,10 @@ cmd::Words ExportingVertexShader(uint32_t stream_count) {
 
 cmd::Stream& SetExportStream(cmd::Stream& stream, uint32_t number, uint32_t address,
                              uint32_t element_count) {
-  // Adding a whole number to 2^23 changes only the low bits.
-  constexpr uint32_t kMarker = 0x96u << 23;
-  constexpr uint32_t kLayout = static_cast<uint32_t>(xenos::TextureFormat::k_32_32_32_32_FLOAT)
-                                   << 8 |
-                               static_cast<uint32_t>(xenos::Endian::kSwapBytesIn32);
+  const auto words = cmd::ExportStream{address, element_count}.Words();
   return stream.SetConstants(ShaderType::kVertex, kFirstExportStream - 1, {{0, 1, 0, 0}})
       .SetConstants(cmd::Bank::kFloat, (kFirstExportStream + number) * 4,
-                    {1u << 30 | address / 4, kMarker, kMarker | kLayout, kMarker | element_count});
+                    {words.begin(), words.end()});
 }
 
 }  // namespace orvane::graphics::d3d12
