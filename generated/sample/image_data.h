@@ -36,8 +36,8 @@ inline constexpr uint32_t kCode = 0x82180000;
   FUNCTION(0x82181900, SubmitFrame)    \
   FUNCTION(0x82181A00, WaitForGpu)     \
   FUNCTION(0x82181B00, OnGpuInterrupt) \
-  FUNCTION(0x82181C00, DrawFrame) \
-  FUNCTION(0x82181D00, CountMarks) \
+  FUNCTION(0x82181C00, DrawFrame)      \
+  FUNCTION(0x82181D00, CountMarks)     \
   FUNCTION(0x82181F00, Stay)           \
   FUNCTION(0x82183000, ShowInput)      \
   FUNCTION(0x82184000, ShowSound)      \

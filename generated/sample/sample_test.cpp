@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <string>
 
+#include "testing/expected_picture.h"
 #include "testing/long_tests.h"
 #include "testing/program_copy.h"
 #include "testing/temp_folder.h"
@@ -24,16 +25,15 @@ using ::testing::Not;
 TEST(Sample, ShowsEverythingAndEnds) {
   ProgramCopy program(VEYRA_PROGRAM);
   const std::string place = program.path().string();
-  const std::string picture = ReadText(EXPECTED_PICTURE);
   for (int round = 0; round < orvane::testing::Rounds(2, 200); ++round) {
     SCOPED_TRACE(round);
     std::filesystem::remove(program / "sample.png");
     ASSERT_EQ(program.Run(), 0);
     const std::string log = program.Log();
     ASSERT_THAT(log, HasSubstr("The game ended with code 100\n"));
-    EXPECT_THAT(log, HasSubstr("16 frames went 4 times round the ring and raised 16 interrupts"));
+    EXPECT_THAT(log, HasSubstr("9 of 9 draws exported their angles"));
     EXPECT_THAT(log, Not(HasSubstr("[error]")));
-    ASSERT_TRUE(ReadText(program / "sample.png") == picture) << "see " << EXPECTED_PICTURE;
+    ASSERT_EQ(FindFault(LoadPicture(program / "sample.png")), "");
     EXPECT_THAT(program.Output(), HasSubstr(place + "/sample.png\n"));
     EXPECT_THAT(program.Output(), HasSubstr(place + "/logs/veyra_001.log\n"));
   }

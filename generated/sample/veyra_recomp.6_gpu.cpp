@@ -9,8 +9,8 @@ namespace sample {
 using orvane::graphics::X_VIDEO_MODE;
 
 inline constexpr uint32_t kWritePointerRegister = 0x7FC80714;
-inline constexpr uint32_t kMostBlanks = 3600;  // for a frame; then the GPU is given up
-inline constexpr uint32_t kMostFrames = 600;   // until all pipelines exist
+inline constexpr uint32_t kMostBlanks = 3600;      // for a frame; then the GPU is given up
+inline constexpr uint32_t kMostFrames = 600;       // until all pipelines exist
 inline constexpr uint32_t kEstimatedCount = 1000;  // of a query, where the host does not count
 
 void ShowGpu(PPCContext& ctx, uint8_t* base) {
@@ -40,7 +40,7 @@ void ShowGpu(PPCContext& ctx, uint8_t* base) {
 
   ctx.r27 = mftb();
   // The die turns for a while. Then it holds still, until every draw has left these angles as its
-  // mark.
+  // mark and the query has counted something.
 next_frame:
   ctx.r30 = lwz(base, ctx.r31 + offsetof(GpuCommands, frame_count));
   ctx.r3 = kYawPerFrame;
@@ -50,7 +50,10 @@ next_frame:
   ctx.lr = 0x82181664;
   CountMarks(ctx, base);
   ctx.r28 = ctx.r3;
+  ctx.r11 = lwz(base, ctx.r31 + offsetof(GpuCommands, sample_counts));
   ctx.cr0 = cmplw(ctx.xer, ctx.r28, kGpuDrawCount);
+  ctx.cr6 = cmplw(ctx.xer, ctx.r11, 0);
+  ctx.cr0.eq = ctx.cr0.eq & !ctx.cr6.eq;
   if (ctx.cr0.eq) goto last_frame;
   ctx.cr0 = cmplw(ctx.xer, ctx.r30, kMostFrames);
   if (ctx.cr0.eq) goto last_frame;

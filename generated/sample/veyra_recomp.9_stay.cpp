@@ -1,7 +1,7 @@
 // The last stop. With a file "stay" in its folder the game goes on drawing its scene, until A and
 // START are down together or its window is closed.
-#include "gpu/stage.h"
 #include "veyra_recomp.h"
+#include "gpu/stage.h"
 
 namespace sample {
 

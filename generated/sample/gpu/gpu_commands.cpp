@@ -92,8 +92,8 @@ class Frame {
                             .samples = xenos::MsaaSamples::k4X,
                             .color_base = kFirstFreeTile});
     // The ground is drawn as a float, whose bits are then taken as a colour.
-    constexpr uint32_t kGroundBits = 0x3F000000 | (kEmblemGround & 0xFF) << 16 |
-                                     (kEmblemGround & 0xFF00) | kEmblemGround >> 16;
+    constexpr uint32_t kGroundBits =
+        0x3F000000 | (kEmblemGround & 0xFF) << 16 | (kEmblemGround & 0xFF00) | kEmblemGround >> 16;
     Vertices ground = Corners(kWholeFrame);
     ground.pop_back();
     for (cmd::Vertex& corner : ground) corner.value[0] = std::bit_cast<float>(kGroundBits);
@@ -120,17 +120,20 @@ class Frame {
         .DrawVertices(corners, PrimitiveType::kRectangleList);
   }
 
-  // Inside a query, which ends when the record has been marked.
+  // And once more for a query, which ends when its record has been marked. That draw exports
+  // nothing: the host would give up counting to wait for it.
   void DrawGauge() {
     constexpr uint32_t kRecord = offsetof(GpuCommands, sample_counts);
     const cmd::Place passed =
         cmd::InMemory(kRecord + offsetof(SampleCounts, depth_pass), xenos::Endian{});
     With(FlatShader(), cmd::TexturePixelShader(kTextureSlot))
         .Set(PlainTexture(kGaugeCellCount, 1, kGpuGaugePlace), kTextureSlot)
-        .CountSamples(kRecord)
         .DrawVertices(Corners({kGaugeLeft, kGaugeTop, kGaugeLeft + kGaugeCellCount * kGaugeCellSize,
                                kGaugeTop + kGaugeCellSize}),
                       PrimitiveType::kQuadList)
+        .LoadShader(ShaderType::kVertex, cmd::PlainVertexShader())
+        .CountSamples(kRecord)
+        .Draw({PrimitiveType::kQuadList, 4})
         .WriteMemory(passed, {SampleCounts::kEndMarker, SampleCounts::kEndMarker})
         .CountSamples(kRecord);
   }

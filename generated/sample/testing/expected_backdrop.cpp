@@ -1,12 +1,10 @@
-// Draws the picture that the game must draw, into the file named on the command line: one ray after
-// the other, in plain C++. Only the order in which numbers are added is the game's, so that both
-// round alike.
-#include <compat/image.h>
-
+// The picture that the game's threads must draw: one ray after the other, in plain C++. Only the
+// order in which numbers are added is the game's, so that both round alike.
 #include <algorithm>
 #include <cmath>
 
 #include "scene.h"
+#include "testing/expected_picture.h"
 
 namespace sample {
 namespace {
@@ -117,7 +115,9 @@ uint32_t Shade(float light) {
   return static_cast<uint32_t>(std::min(Root(std::max(light, 0x1p-20f)), 1.0f) * 255 + 0.5f);
 }
 
-compat::Image Draw() {
+}  // namespace
+
+compat::Image DrawExpectedBackdrop() {
   compat::Image picture{kPictureWidth, kPictureHeight, {}};
   for (uint32_t y = 0; y < kPictureHeight; ++y) {
     for (uint32_t x = 0; x < kPictureWidth; ++x) {
@@ -132,9 +132,4 @@ compat::Image Draw() {
   return picture;
 }
 
-}  // namespace
 }  // namespace sample
-
-int main(int, char** arguments) {
-  return compat::SaveImage(sample::Draw(), arguments[1]) ? 0 : 1;
-}

@@ -1,0 +1,108 @@
+// The sample's scene, on each of the roads that it can take through the GPU to the screen.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <string>
+
+#include "gpu/stage.h"
+#include "testing/expected_picture.h"
+#include "testing/program_copy.h"
+#include "user/x11/testing/test_desktop.h"
+
+namespace sample {
+namespace {
+
+using orvane::testing::Entry;
+using orvane::testing::ReadText;
+using ::testing::HasSubstr;
+
+class SceneTest : public ::testing::Test {
+ protected:
+  compat::Image Draw(const std::string& arguments) {
+    EXPECT_EQ(program_.Run({.arguments = arguments}), 0);
+    EXPECT_THAT(program_.Log(), HasSubstr("The game ended with code 100\n"));
+    return LoadPicture(program_ / "sample.png");
+  }
+
+  orvane::testing::ProgramCopy program_{VEYRA_PROGRAM};
+};
+
+int LargestDifference(const compat::Image& first, const compat::Image& second) {
+  if (first.pixels.size() != second.pixels.size()) return 255;
+  int largest = 0;
+  for (size_t i = 0; i < first.pixels.size(); ++i) {
+    for (const int shift : {0, 8, 16}) {
+      const int level = first.pixels[i] >> shift & 255, other = second.pixels[i] >> shift & 255;
+      largest = std::max(largest, std::abs(level - other));
+    }
+  }
+  return largest;
+}
+
+TEST_F(SceneTest, IsTheSameOnBothRenderTargetPaths) {
+  const compat::Image interlocked = Draw("--render_target_path_d3d12=rov");
+  EXPECT_EQ(FindFault(interlocked), "");
+  EXPECT_THAT(program_.Log(),
+              HasSubstr("9 of 9 draws exported their angles; a query counted 2304"));
+  EXPECT_LE(LargestDifference(Draw("--render_target_path_d3d12=rtv"), interlocked), 1);
+  EXPECT_THAT(program_.Log(), HasSubstr("exported their angles; a query counted 2304 samples."));
+}
+
+TEST_F(SceneTest, IsFinerAtTwiceTheResolution) {
+  const compat::Image picture = Draw("--resolution_scale=2");
+  ASSERT_EQ(picture.width, 2 * kFrameWidth);
+  EXPECT_EQ(FindFault(picture), "");
+  int divided_pixels = 0;
+  for (size_t i = 0; i < picture.pixels.size(); i += 2) {
+    divided_pixels += ((picture.pixels[i] ^ picture.pixels[i + 1]) & 0xC0C0C0) != 0;
+  }
+  EXPECT_GT(divided_pixels, 1000);
+}
+
+TEST_F(SceneTest, IsWholeFromItsFirstFrameOnceItsPipelinesAreStored) {
+  Draw("--async_shader_compilation=false --d3d12_debug_swap_capture_path=whole.bmp");
+  Draw("--d3d12_debug_swap_capture_path=first.bmp");
+  EXPECT_GT(ReadText(program_ / "whole.bmp").size(), 4 * kFrameWidth * kFrameHeight);
+  EXPECT_TRUE(ReadText(program_ / "first.bmp") == ReadText(program_ / "whole.bmp"));
+}
+
+TEST_F(SceneTest, FailsTheTourWhenItsPictureCannotBeWritten) {
+  std::filesystem::create_directory(program_ / "sample.png");
+  ASSERT_EQ(program_.Run(), 0);
+  EXPECT_THAT(program_.Log(), HasSubstr("did not work"));
+}
+
+TEST_F(SceneTest, ReachesTheWindowAndTurnsUntilThePlayerEndsIt) {
+  compat::TestDesktop desktop;
+  program_.Stay();
+  program_.Start({.entry = Entry::kSeen});
+  ASSERT_TRUE(program_.AwaitLog("Staying: "));
+  const auto window = desktop.AwaitWindow("veyra");
+
+  // Left of the die nothing moves.
+  const auto still_part = [](compat::Image picture) {
+    for (size_t i = 0; i < picture.pixels.size(); ++i) {
+      if (i % kFrameWidth >= kGaugeLeft) picture.pixels[i] = 0;
+    }
+    return picture;
+  };
+  const compat::Image saved = LoadPicture(program_ / "sample.png");
+  EXPECT_LE(LargestDifference(still_part(desktop.Screenshot(window)), still_part(saved)), 1);
+
+  // Only the stick tilts the die so far that its bottom is seen.
+  const uint32_t dark_below = Ramp(static_cast<uint32_t>((kDarkSquare >> 16) * 0.6f)) / 4;
+  const POINT middle = {static_cast<LONG>(kDieColumn) + 8, static_cast<LONG>(kDieRow) + 8};
+  desktop.Run("xdotool keydown w");
+  EXPECT_TRUE(compat::Await([&] {
+    const uint32_t pixel = desktop.PixelAt(window, middle);
+    return (pixel >> 16) - dark_below + 2 < 5 && (pixel & 255) < 40;
+  }));
+  desktop.Run("xdotool keyup w keydown space keydown Escape");
+  EXPECT_EQ(program_.Wait(), 0);
+  EXPECT_THAT(program_.Log(), HasSubstr("The game ended with code 100\n"));
+}
+
+}  // namespace
+}  // namespace sample
