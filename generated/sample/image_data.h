@@ -101,6 +101,7 @@ struct alignas(16) ReadOnlyData {
 
   char stay_path[32] = "game:\\stay";
   char staying[80] = "Staying: the left stick turns the die; A and START end the game.";
+  char staying_buttons[80] = "Staying: player 1 holds the buttons {:04X}.";
 
   char drawing[80] = "Picture: {} threads have drawn {} x {} pixels.";
   alignas(16) be_f32 quarter_columns[4] = {0.25f, 0.75f, 0.25f, 0.75f};
