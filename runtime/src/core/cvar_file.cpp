@@ -5,16 +5,12 @@
 #include <orvane/core/cvar_sources.h>
 #include <orvane/core/file_replacement.h>
 #include <orvane/core/log.h>
-#include <toml++/toml.h>
+#include <orvane/core/toml_file.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <exception>
-#include <fstream>
-#include <iterator>
 #include <optional>
-#include <sstream>
-#include <system_error>
 
 namespace orvane::cvar {
 namespace {
@@ -68,15 +64,6 @@ std::string Quoted(std::string_view text) {
   return quoted + '"';
 }
 
-bool IsToml(std::string_view text) {
-  try {
-    (void)toml::parse(text);
-    return true;
-  } catch (const toml::parse_error&) {
-    return false;
-  }
-}
-
 template <typename Predicate>
 std::string Serialize(Predicate wanted) {
   Registry& all = registry();
@@ -88,7 +75,7 @@ std::string Serialize(Predicate wanted) {
     const std::string line = fmt::format("{} = {}\n", entry.name,
                                          entry.type == FlagType::String ? Quoted(value) : value);
     // One such line, say a folder's name that is not UTF-8, would make the whole file unreadable.
-    if (IsToml(line)) {
+    if (!ParseToml(line).is_damaged()) {
       lines += line;
     } else {
       log::Warn(log::core_category(), "'{}' cannot be saved: its value is not valid text",
@@ -113,24 +100,6 @@ toml::table WithoutVariables(const toml::table& table, const std::string& prefix
   return rest;
 }
 
-std::string ReadText(const std::filesystem::path& path) {
-  std::ifstream stream(path, std::ios::binary);
-  std::string text{std::istreambuf_iterator<char>(stream), {}};
-  if (!stream) throw std::runtime_error("cannot read " + path.string());
-  return text;
-}
-
-// A name beside the file's that nothing has yet.
-std::filesystem::path NameForUnreadable(const std::filesystem::path& path) {
-  std::filesystem::path name = path;
-  name += ".unreadable";
-  for (int i = 2; std::filesystem::exists(name); ++i) {
-    name = path;
-    name += fmt::format(".unreadable{}", i);
-  }
-  return name;
-}
-
 bool Save(const std::filesystem::path& path, std::span<const std::string_view> also) {
   Registry& all = registry();
   std::lock_guard guard(all.lock);
@@ -138,30 +107,19 @@ bool Save(const std::filesystem::path& path, std::span<const std::string_view> a
     return IsModified(entry) || std::ranges::count(also, entry.name) != 0;
   };
   const std::string variables = Serialize(is_saved);
-  const bool exists = std::filesystem::exists(path);
-  if (variables.empty() && !exists) {
+  const TomlDocument old = ReadTomlFile(path);
+  if (old.state == TomlDocument::State::kUnreadable) {
+    throw std::runtime_error("cannot read " + path.string());
+  }
+  if (variables.empty() && old.state == TomlDocument::State::kMissing) {
     log::Debug(log::core_category(), "SaveConfig: no modified flags to save");
     return true;
   }
 
-  toml::table others;
-  bool readable = true;
-  if (exists) {
-    try {
-      others = WithoutVariables(toml::parse(ReadText(path), path.string()), "");
-    } catch (const toml::parse_error&) {
-      readable = false;
-    }
-  }
+  toml::table others = WithoutVariables(old.table, "");
   // A key cannot be both a value and a table.
   for (const FlagEntry& entry : all.entries) {
     if (is_saved(entry)) others.erase(entry.name);
-  }
-
-  std::ostringstream text;
-  text << "# Auto-generated cvar configuration\n" << variables;
-  if (!others.empty()) {
-    text << toml::toml_formatter(others, toml::format_flags::none) << '\n';
   }
 
   FileReplacement file(path);
@@ -169,10 +127,10 @@ bool Save(const std::filesystem::path& path, std::span<const std::string_view> a
     log::Error(log::core_category(), "SaveConfig: failed to open {}", path.string());
     return false;
   }
-  file.Write(text.str());
-  if (!readable) {
-    const std::filesystem::path kept = NameForUnreadable(file.target());
-    std::filesystem::copy_file(file.target(), kept);
+  file.Write("# Auto-generated cvar configuration\n" + variables);
+  if (!others.empty()) file.Write(FormatToml(others));
+  const auto kept = old.is_damaged() ? file.KeepOldFile(".unreadable") : std::filesystem::path();
+  if (!kept.empty()) {
     log::Warn(log::core_category(), "{} was not valid and is kept as {}", path.string(),
               kept.string());
   }
@@ -184,23 +142,20 @@ bool Save(const std::filesystem::path& path, std::span<const std::string_view> a
 }  // namespace
 
 bool LoadConfig(const std::filesystem::path& path) {
-  std::error_code unreachable;  // which reading the file will tell of
-  if (!std::filesystem::exists(path, unreachable) && !unreachable) {
+  const TomlDocument document = ReadTomlFile(path);
+  if (document.state == TomlDocument::State::kMissing) {
     log::Debug(log::core_category(), "Config file not found: {}", path.string());
     return false;
   }
-  toml::table root;
-  try {
-    root = toml::parse_file(path.string());
-  } catch (const toml::parse_error& error) {
+  if (document.is_damaged()) {
     log::Error(log::core_category(), "Failed to parse config {}: {}", path.string(),
-               error.description());
+               document.error);
     // The log file is not open yet, and the user should know why all settings are at default.
     fmt::print(stderr, "The configuration {} is not used: line {}: {}\n", path.string(),
-               error.source().begin.line, error.description());
+               document.error_line, document.error);
     return false;
   }
-  ApplyTomlTable(root, "");
+  ApplyTomlTable(document.table, "");
   log::Info(log::core_category(), "Loaded config from {}", path.string());
   return true;
 }

@@ -1,8 +1,65 @@
+#include <errhandlingapi.h>
+#include <fmt/core.h>
 #include <orvane/core/file_replacement.h>
+#include <winbase.h>
+#include <winerror.h>
 
+#include <cerrno>
+#include <condition_variable>
+#include <mutex>
+#include <set>
 #include <system_error>
+#include <utility>
+
+#include "platform/wide_path.h"
 
 namespace orvane {
+namespace {
+
+// The temporary files in use. Each file has only the one, so that a kill leaves no litter that the
+// next save does not clear away.
+class Claims {
+ public:
+  void Take(const std::filesystem::path& path) {
+    std::unique_lock lock(mutex_);
+    given_back_.wait(lock, [&] { return paths_.insert(path).second; });
+  }
+  void GiveBack(const std::filesystem::path& path) {
+    const std::lock_guard lock(mutex_);
+    paths_.erase(path);
+    given_back_.notify_all();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable given_back_;
+  std::set<std::filesystem::path> paths_;
+};
+
+Claims& claims() {
+  static auto* const claims = new Claims;  // threads may still save while the process ends
+  return *claims;
+}
+
+std::string StreamErrorText() {
+  return std::generic_category().message(errno ? errno : EIO);
+}
+
+std::string MoveErrorText(DWORD error) {
+  switch (error) {
+    case ERROR_FILE_NOT_FOUND:
+    case ERROR_PATH_NOT_FOUND:
+      return std::generic_category().message(ENOENT);
+    case ERROR_ACCESS_DENIED:
+      return std::generic_category().message(EACCES);
+    case ERROR_DISK_FULL:
+      return std::generic_category().message(ENOSPC);
+    default:
+      return fmt::format("System error {}", error);
+  }
+}
+
+}  // namespace
 
 FileReplacement::FileReplacement(const std::filesystem::path& path) : target_(path) {
   std::error_code error;
@@ -12,24 +69,77 @@ FileReplacement::FileReplacement(const std::filesystem::path& path) : target_(pa
   }
   temporary_ = target_;
   temporary_ += ".tmp";
+  claims().Take(temporary_);
   stream_.open(temporary_, std::ios::binary | std::ios::trunc);
+  has_temporary_ = CheckStream();
 }
 
 FileReplacement::~FileReplacement() {
-  if (!stream_.is_open()) return;
   stream_.close();
   std::error_code ignored;
-  std::filesystem::remove(temporary_, ignored);
+  if (has_temporary_) std::filesystem::remove(temporary_, ignored);
+  claims().GiveBack(temporary_);
+}
+
+bool FileReplacement::Fail(std::string text) {
+  if (error_.empty()) error_ = std::move(text);
+  return false;
+}
+
+bool FileReplacement::CheckStream() {
+  return stream_ ? error_.empty() : Fail(StreamErrorText());
+}
+
+void FileReplacement::Write(std::string_view bytes) {
+  stream_.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  CheckStream();
+}
+
+std::filesystem::path FileReplacement::KeepOldFile(std::string_view suffix) {
+  stream_.flush();
+  if (!CheckStream()) return {};
+  for (int number = 1;; ++number) {
+    std::filesystem::path kept = target_;
+    kept += number == 1 ? std::string(suffix) : fmt::format("{}{}", suffix, number);
+    if (MoveFileExW(WidePath(target_).c_str(), WidePath(kept).c_str(), 0)) return kept;
+    const DWORD error = GetLastError();
+    if (error == ERROR_ALREADY_EXISTS) continue;
+    if (error != ERROR_FILE_NOT_FOUND) Fail(MoveErrorText(error));
+    return {};
+  }
 }
 
 bool FileReplacement::Commit() {
-  if (!stream_.flush()) return false;
-  std::error_code error;
   stream_.close();
-  if (stream_) std::filesystem::rename(temporary_, target_, error);
-  if (stream_ && !error) return true;
-  std::filesystem::remove(temporary_, error);
-  return false;
+  const bool is_committed =
+      CheckStream() && (MoveFileExW(WidePath(temporary_).c_str(), WidePath(target_).c_str(),
+                                    MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH) ||
+                        Fail(MoveErrorText(GetLastError())));
+  std::error_code ignored;
+  if (std::exchange(has_temporary_, false) && !is_committed) {
+    std::filesystem::remove(temporary_, ignored);
+  }
+  return is_committed;
+}
+
+std::optional<std::string> ReadWholeFile(const std::filesystem::path& path,
+                                         std::string* out_error) {
+  const auto fail = [out_error](std::string text) {
+    if (out_error) *out_error = std::move(text);
+    return std::nullopt;
+  };
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(path, error)) {
+    return fail(error ? error.message() : "Not a regular file");
+  }
+  std::ifstream stream(path, std::ios::binary);
+  std::string bytes;
+  for (char block[4096]; stream;) {
+    stream.read(block, sizeof block);
+    bytes.append(block, static_cast<size_t>(stream.gcount()));
+  }
+  if (!stream.eof()) return fail(StreamErrorText());
+  return bytes;
 }
 
 }  // namespace orvane

@@ -15,6 +15,8 @@
 #include <memory>
 #include <string_view>
 
+#include "testing/temp_folder.h"
+
 namespace orvane::testing {
 
 class TestKernel {
@@ -28,7 +30,7 @@ class TestKernel {
     EXPECT_TRUE(memory_.Initialize());
     EXPECT_TRUE(
         dispatcher_.InitializeFunctionTable(kCodeBase, kCodeSize, kImageBase, kImageSize, true));
-    state_ = std::make_unique<system::KernelState>(&dispatcher_, &file_system_, "");
+    state_ = std::make_unique<system::KernelState>(&dispatcher_, &file_system_, folder_ / "user");
   }
   ~TestKernel() {
     state_.reset();
@@ -42,6 +44,7 @@ class TestKernel {
   system::KernelState& state() { return *state_; }
 
  private:
+  TempFolder folder_;  // holds the content root, and what lies beside that
   memory::Memory memory_;
   runtime::ExportResolver resolver_;
   runtime::FunctionDispatcher dispatcher_{&memory_, &resolver_};

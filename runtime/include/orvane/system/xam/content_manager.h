@@ -1,8 +1,25 @@
-// The game's saved content: packages in folders of the host.
+// The game's saved content: packages in folders of the host, below the content root.
+//
+//   XUID/TITLE/TYPE/name/                 the game's files, and __thumbnail.png
+//   XUID/TITLE/Headers/TYPE/name.header   the package's record; without it a package is not listed
+//   TITLE/profile/player/                 the profile's settings for that title
+//
+// The kernel state owns the one manager; any thread may call any operation. The XUID that they take
+// is the caller's, which counts unless the record names an owner. File names and root names may be
+// any bytes and compare without regard to ASCII case. A file name that the host could not have, or
+// that would lead elsewhere, names a package that does not exist and cannot be made.
 #pragma once
 
+#include <orvane/system/x_status.h>
+#include <orvane/system/xam/content_records.h>
+
+#include <cstdint>
 #include <filesystem>
-#include <utility>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string_view>
+#include <vector>
 
 namespace orvane::system {
 class KernelState;
@@ -10,17 +27,66 @@ class KernelState;
 
 namespace orvane::system::xam {
 
+class ContentPackage;
+
 class ContentManager {
  public:
-  ContentManager(KernelState* kernel_state, std::filesystem::path root_path)
-      : kernel_state_(kernel_state), root_path_(std::move(root_path)) {}
+  ContentManager(KernelState* kernel_state, std::filesystem::path root_path);
+  ~ContentManager();  // unmounts what is still open
 
   KernelState* kernel_state() const { return kernel_state_; }
   const std::filesystem::path& root_path() const { return root_path_; }
 
+  // Spelt as on the disk where they exist. Empty for a file name that cannot be.
+  std::filesystem::path ResolvePackageRoot(uint64_t xuid, uint32_t content_type,
+                                           uint32_t title_id) const;
+  std::filesystem::path ResolvePackagePath(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
+  std::filesystem::path ResolvePackageHeaderPath(std::string_view file_name, uint64_t xuid,
+                                                 uint32_t title_id, uint32_t content_type) const;
+  std::filesystem::path ResolveProfileSettingsPath() const;
+
+  // The records as they are stored, in the host's order.
+  std::vector<XCONTENT_OWNED_DATA> ListContent(uint64_t xuid, uint32_t content_type,
+                                               uint32_t title_id = kRunningTitle) const;
+  bool ContentExists(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
+
+  X_RESULT ReadContentHeader(std::string_view file_name, uint64_t xuid, uint32_t title_id,
+                             uint32_t content_type, XCONTENT_OWNED_DATA& out_record) const;
+  // Puts the running title and the caller into the record where it only stands for them.
+  X_RESULT WriteContentHeader(uint64_t xuid, XCONTENT_OWNED_DATA& record) const;
+
+  // Both make the package's files reachable as "root_name:\". Creating writes no header.
+  X_RESULT CreateContent(std::string_view root_name, uint64_t xuid,
+                         const XCONTENT_OWNED_DATA& record);
+  X_RESULT OpenContent(std::string_view root_name, uint64_t xuid,
+                       const XCONTENT_OWNED_DATA& record);
+  // Files that the game left open in the package lose their handles.
+  X_RESULT CloseContent(std::string_view root_name);
+
+  X_RESULT GetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED_DATA& record,
+                               std::vector<uint8_t>& out_bytes) const;
+  X_RESULT SetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED_DATA& record,
+                               std::span<const uint8_t> bytes);
+  // Access is denied while the package is open.
+  X_RESULT DeleteContent(uint64_t xuid, const XCONTENT_OWNED_DATA& record);
+
  private:
-  KernelState* kernel_state_;
-  std::filesystem::path root_path_;
+  using Packages = std::vector<std::unique_ptr<ContentPackage>>;
+
+  uint32_t ResolveTitleId(uint32_t title_id) const;
+  std::filesystem::path TitleFolder(uint64_t xuid, uint32_t title_id) const;
+  std::filesystem::path HeaderPathOf(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
+  // These want the global critical region held.
+  Packages::iterator FindOpenPackage(std::string_view root_name);
+  bool Mount(std::string_view root_name, const XCONTENT_OWNED_DATA& record,
+             const std::filesystem::path& folder);
+
+  KernelState* const kernel_state_;
+  const std::filesystem::path root_path_;
+  Packages open_packages_;  // under the global critical region, together with their mounts
+  // Keeps a thumbnail out of a folder that is being deleted. Not the region: waiting there for the
+  // disk would hold up the game's interrupts.
+  std::mutex thumbnail_mutex_;
 };
 
 }  // namespace orvane::system::xam

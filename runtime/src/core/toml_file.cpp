@@ -1,0 +1,95 @@
+#include <orvane/core/file_replacement.h>
+#include <orvane/core/toml_file.h>
+
+#include <algorithm>
+#include <sstream>
+#include <system_error>
+
+namespace orvane {
+namespace {
+
+// Both for the parts of a key and for open brackets. Their product bounds the library's recursion.
+constexpr int kDeepest = 32;
+
+// Where the string ends that starts here. For a string without an end the answer does not matter:
+// the library stops there.
+size_t SkipString(std::string_view text, size_t start) {
+  const char quote = text[start];
+  const std::string_view three = quote == '"' ? R"(""")" : "'''";
+  const std::string_view fence = text.substr(start).starts_with(three) ? three : three.substr(2);
+  for (size_t at = start + fence.size(); at < text.size(); ++at) {
+    if (quote == '"' && text[at] == '\\') {
+      ++at;
+    } else if (text.substr(at).starts_with(fence)) {
+      // Up to two quotes of the content may stand right before the closing three.
+      return fence == three ? std::min(text.find_first_not_of(quote, at), at + 5) : at + 1;
+    }
+  }
+  return text.size();
+}
+
+// The offset at which the document gets too deep, or npos.
+size_t FindExcessiveDepth(std::string_view text) {
+  int dots = 0;
+  int brackets = 0;
+  for (size_t at = 0; at < text.size();) {
+    const char c = text[at];
+    if (c == '.') ++dots;
+    if (c == '=' || c == ',' || c == '\n') dots = 0;
+    if (c == '[' || c == '{') ++brackets;
+    if (c == ']' || c == '}') --brackets;
+    if (dots >= kDeepest || brackets > kDeepest) return at;
+    at = c == '"' || c == '\'' ? SkipString(text, at) : c == '#' ? text.find('\n', at) : at + 1;
+  }
+  return std::string_view::npos;
+}
+
+}  // namespace
+
+TomlDocument ParseToml(std::string_view text) {
+  if (const size_t at = FindExcessiveDepth(text); at != std::string_view::npos) {
+    return {.state = TomlDocument::State::kInvalid,
+            .error = "The document is nested too deeply",
+            .error_line = 1 + static_cast<uint32_t>(std::ranges::count(text.substr(0, at), '\n'))};
+  }
+  try {
+    return {.state = TomlDocument::State::kRead, .table = toml::parse(text)};
+  } catch (const toml::parse_error& error) {
+    return {.state = TomlDocument::State::kInvalid,
+            .error = std::string(error.description()),
+            .error_line = error.source().begin.line};
+  }
+}
+
+TomlDocument ReadTomlFile(const std::filesystem::path& path) {
+  std::error_code unreachable;  // which reading the file will tell of
+  if (!std::filesystem::exists(path, unreachable) && !unreachable) return {};
+  std::string error;
+  const std::optional<std::string> text = ReadWholeFile(path, &error);
+  if (!text) return {.state = TomlDocument::State::kUnreadable, .error = error};
+  return ParseToml(*text);
+}
+
+std::string FormatToml(const toml::table& table) {
+  constexpr toml::format_flags kFlags =
+      toml::toml_formatter::default_flags &
+      ~(toml::format_flags::allow_literal_strings | toml::format_flags::allow_multi_line_strings);
+  std::ostringstream text;
+  text << toml::toml_formatter(table, kFlags) << '\n';
+  return std::move(text).str();
+}
+
+std::string SaveTomlFile(const std::filesystem::path& path, const toml::table& table,
+                         const TomlSaveOptions& options) {
+  std::string text(options.first_line);
+  if (!text.empty()) text += '\n';
+  text += FormatToml(table);
+  if (const TomlDocument check = ParseToml(text); check.is_damaged()) return check.error;
+
+  FileReplacement file(path);
+  file.Write(text);
+  if (options.keep_old_file) file.KeepOldFile(".damaged");
+  return file.Commit() ? std::string() : file.error();
+}
+
+}  // namespace orvane

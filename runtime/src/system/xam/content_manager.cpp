@@ -1,0 +1,242 @@
+#include <fmt/core.h>
+#include <orvane/core/byte_reader.h>
+#include <orvane/core/file_replacement.h>
+#include <orvane/core/log.h>
+#include <orvane/platform/filesystem.h>
+#include <orvane/platform/lossy_text.h>
+#include <orvane/system/global_region.h>
+#include <orvane/system/kernel_state.h>
+#include <orvane/system/xam/content_manager.h>
+#include <orvane/system/xam/user_profile.h>
+
+#include <algorithm>
+#include <system_error>
+#include <utility>
+
+#include "content_package.h"
+#include "filesystem/guest_path.h"
+#include "system/name_case.h"
+
+namespace orvane::system::xam {
+namespace {
+
+using Path = std::filesystem::path;
+
+constexpr std::string_view kThumbnailName = "__thumbnail.png";
+
+std::string Hex32(uint32_t value) {
+  return fmt::format("{:08X}", value);
+}
+
+uint64_t OwnerOf(const XCONTENT_OWNED_DATA& record, uint64_t caller) {
+  if (record.content_type == kSharedContent) return 0;
+  return record.xuid == 0 || record.xuid == kCallersXuid ? caller : record.xuid.get();
+}
+
+Path Child(const Path& folder, std::string_view name, std::string_view extension = {}) {
+  if (!filesystem::IsValidName(name)) return {};
+  return filesystem::SpellAsOnDisk(folder / (filesystem::PathFromUtf8(name) += extension));
+}
+
+std::string FolderNameOfPlayer(std::string name) {
+  for (char& c : name) {
+    // Beside a letter, since dots and spaces are refused only when there is nothing else.
+    const char beside_letter[] = {'a', c};
+    if (static_cast<unsigned char>(c) < 0x80 && !filesystem::IsValidName({beside_letter, 2})) {
+      c = '_';
+    }
+  }
+  return filesystem::IsValidName(name) ? name : std::string(name.size(), '_');
+}
+
+bool Exists(const Path& path) {
+  std::error_code ignored;
+  return std::filesystem::exists(path, ignored);
+}
+
+bool EnsureFolder(const Path& path) {
+  std::error_code error;
+  std::filesystem::create_directories(path, error);
+  return !error;
+}
+
+X_RESULT Replace(const Path& path, const void* bytes, size_t size) {
+  FileReplacement file(path);
+  file.Write({static_cast<const char*>(bytes), size});
+  return file.Commit() ? X_ERROR_SUCCESS : X_ERROR_FILE_NOT_FOUND;
+}
+
+}  // namespace
+
+ContentManager::ContentManager(KernelState* kernel_state, Path root_path)
+    : kernel_state_(kernel_state), root_path_(std::move(root_path)) {}
+
+ContentManager::~ContentManager() = default;
+
+uint32_t ContentManager::ResolveTitleId(uint32_t title_id) const {
+  return title_id == kRunningTitle ? kernel_state_->title_id() : title_id;
+}
+
+Path ContentManager::TitleFolder(uint64_t xuid, uint32_t title_id) const {
+  return root_path_ / fmt::format("{:016X}", xuid) / Hex32(ResolveTitleId(title_id));
+}
+
+Path ContentManager::ResolvePackageRoot(uint64_t xuid, uint32_t content_type,
+                                        uint32_t title_id) const {
+  return TitleFolder(xuid, title_id) / Hex32(content_type);
+}
+
+Path ContentManager::ResolvePackagePath(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const {
+  return Child(ResolvePackageRoot(OwnerOf(record, xuid), record.content_type, record.title_id),
+               record.file_name_text());
+}
+
+Path ContentManager::ResolvePackageHeaderPath(std::string_view file_name, uint64_t xuid,
+                                              uint32_t title_id, uint32_t content_type) const {
+  const Path title = TitleFolder(content_type == kSharedContent ? 0 : xuid, title_id);
+  return Child(title / "Headers" / Hex32(content_type), file_name, ".header");
+}
+
+Path ContentManager::HeaderPathOf(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const {
+  return ResolvePackageHeaderPath(record.file_name_text(), OwnerOf(record, xuid), record.title_id,
+                                  record.content_type);
+}
+
+Path ContentManager::ResolveProfileSettingsPath() const {
+  return Child(root_path_ / Hex32(kernel_state_->title_id()) / "profile",
+               FolderNameOfPlayer(kernel_state_->user_profile()->name()));
+}
+
+std::vector<XCONTENT_OWNED_DATA> ContentManager::ListContent(uint64_t xuid, uint32_t content_type,
+                                                             uint32_t title_id) const {
+  std::vector<XCONTENT_OWNED_DATA> records;
+  for (const filesystem::FileInfo& entry :
+       filesystem::ListFiles(ResolvePackageRoot(xuid, content_type, title_id))) {
+    XCONTENT_OWNED_DATA record{};
+    if (entry.type == filesystem::FileInfo::Type::kDirectory &&
+        ReadContentHeader(entry.name.string(), xuid, title_id, content_type, record) ==
+            X_ERROR_SUCCESS) {
+      records.push_back(record);
+    }
+  }
+  return records;
+}
+
+bool ContentManager::ContentExists(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const {
+  return Exists(ResolvePackagePath(xuid, record));
+}
+
+X_RESULT ContentManager::ReadContentHeader(std::string_view file_name, uint64_t xuid,
+                                           uint32_t title_id, uint32_t content_type,
+                                           XCONTENT_OWNED_DATA& out_record) const {
+  const std::string bytes =
+      ReadWholeFile(ResolvePackageHeaderPath(file_name, xuid, title_id, content_type)).value_or("");
+  const auto record = ByteReader(bytes.data(), bytes.size()).Read<XCONTENT_OWNED_DATA>(0);
+  if (!record) return X_ERROR_FILE_NOT_FOUND;
+  out_record = *record;
+  return X_ERROR_SUCCESS;
+}
+
+X_RESULT ContentManager::WriteContentHeader(uint64_t xuid, XCONTENT_OWNED_DATA& record) const {
+  record.title_id = ResolveTitleId(record.title_id);
+  if (record.xuid == kCallersXuid) record.xuid = xuid;
+  const Path path = HeaderPathOf(xuid, record);
+  if (path.empty() || !EnsureFolder(path.parent_path())) return X_ERROR_ACCESS_DENIED;
+  return Replace(path, &record, sizeof record);
+}
+
+ContentManager::Packages::iterator ContentManager::FindOpenPackage(std::string_view root_name) {
+  return std::ranges::find_if(open_packages_, [&](const auto& package) {
+    return IsSameName(package->root_name(), root_name);
+  });
+}
+
+bool ContentManager::Mount(std::string_view root_name, const XCONTENT_OWNED_DATA& record,
+                           const Path& folder) {
+  auto package = ContentPackage::Mount(kernel_state_, root_name, record, folder);
+  if (!package) return false;
+  open_packages_.push_back(std::move(package));
+  return true;
+}
+
+X_RESULT ContentManager::CreateContent(std::string_view root_name, uint64_t xuid,
+                                       const XCONTENT_OWNED_DATA& record) {
+  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  if (FindOpenPackage(root_name) != open_packages_.end()) return X_ERROR_ALREADY_EXISTS;
+  const Path folder = ResolvePackagePath(xuid, record);
+  if (Exists(folder)) return X_ERROR_ALREADY_EXISTS;
+  if (folder.empty() || !EnsureFolder(folder)) return X_ERROR_ACCESS_DENIED;
+  if (Mount(root_name, record, folder)) return X_ERROR_SUCCESS;
+  std::error_code ignored;
+  std::filesystem::remove(folder, ignored);  // or the next attempt would find it taken
+  return X_ERROR_ACCESS_DENIED;
+}
+
+X_RESULT ContentManager::OpenContent(std::string_view root_name, uint64_t xuid,
+                                     const XCONTENT_OWNED_DATA& record) {
+  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto package = FindOpenPackage(root_name);
+  if (package == open_packages_.end()) {
+    const Path folder = ResolvePackagePath(xuid, record);
+    return Exists(folder) && Mount(root_name, record, folder) ? X_ERROR_SUCCESS
+                                                              : X_ERROR_FILE_NOT_FOUND;
+  }
+  const XCONTENT_OWNED_DATA& open = (*package)->content_data();
+  if (ResolveTitleId(open.title_id) != ResolveTitleId(record.title_id) ||
+      open.content_type != record.content_type ||
+      open.file_name_text() != record.file_name_text()) {
+    return X_ERROR_ALREADY_EXISTS;
+  }
+  log::Info(log::core_category(), "Content root '{}' already mounts '{}'; reusing it",
+            string::ToValidUtf8(root_name), record.file_name_text());
+  return X_ERROR_SUCCESS;
+}
+
+X_RESULT ContentManager::CloseContent(std::string_view root_name) {
+  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto package = FindOpenPackage(root_name);
+  if (package == open_packages_.end()) return X_ERROR_FILE_NOT_FOUND;
+  (*package)->ReleaseOpenFiles();
+  open_packages_.erase(package);
+  return X_ERROR_SUCCESS;
+}
+
+X_RESULT ContentManager::GetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED_DATA& record,
+                                             std::vector<uint8_t>& out_bytes) const {
+  const Path folder = ResolvePackagePath(xuid, record);
+  const auto bytes = folder.empty() ? std::nullopt : ReadWholeFile(Child(folder, kThumbnailName));
+  if (!bytes) return X_ERROR_FILE_NOT_FOUND;
+  out_bytes.assign(bytes->begin(), bytes->end());
+  return X_ERROR_SUCCESS;
+}
+
+X_RESULT ContentManager::SetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED_DATA& record,
+                                             std::span<const uint8_t> bytes) {
+  const std::lock_guard lock(thumbnail_mutex_);
+  const Path folder = ResolvePackagePath(xuid, record);
+  if (folder.empty() || !EnsureFolder(folder)) return X_ERROR_FILE_NOT_FOUND;
+  return Replace(Child(folder, kThumbnailName), bytes.data(), bytes.size());
+}
+
+X_RESULT ContentManager::DeleteContent(uint64_t xuid, const XCONTENT_OWNED_DATA& record) {
+  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const Path folder = ResolvePackagePath(xuid, record);
+  if (folder.empty()) return X_ERROR_FILE_NOT_FOUND;
+  const bool is_open = std::ranges::any_of(open_packages_, [&](const auto& package) {
+    const XCONTENT_OWNED_DATA& open = package->content_data();
+    return IsSameName(package->host_path().string(), folder.string()) ||
+           (open.device_id == record.device_id && open.title_id == record.title_id &&
+            open.content_type == record.content_type &&
+            open.file_name_text() == record.file_name_text());
+  });
+  if (is_open) return X_ERROR_ACCESS_DENIED;
+
+  const std::lock_guard lock(thumbnail_mutex_);
+  std::error_code error;
+  const bool had_folder = std::filesystem::remove_all(folder, error) != 0;
+  if (error) return X_ERROR_ACCESS_DENIED;
+  const bool had_header = std::filesystem::remove(HeaderPathOf(xuid, record), error) || error;
+  return had_folder || had_header ? X_ERROR_SUCCESS : X_ERROR_FILE_NOT_FOUND;
+}
+
+}  // namespace orvane::system::xam
