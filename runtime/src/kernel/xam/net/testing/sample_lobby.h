@@ -1,4 +1,4 @@
-// A lobby in which no two fields agree. The peer in discovery_peer.py knows the same one.
+// A lobby in which no two fields agree. python_peer.py knows the same one.
 #pragma once
 
 #include <orvane/core/endian.h>
