@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <random>
+#include <source_location>
 
 #include "kernel/xam/net/testing/net_caller.h"
 #include "kernel/xam/net/testing/python_peer.h"
@@ -162,7 +163,7 @@ TEST_F(Sockets, AStreamThroughPythonArrivesWhole) {
       const uint32_t size = 1 + random() % (kLongest >> random() % 8);
       std::generate_n(&game.At<uint8_t>(out), size, std::ref(random));
       EXPECT_EQ(transfer(__imp__NetDll_send, __imp__NetDll_WSASend, out, size), size);
-      memory().WatchPhysicalRange(memory().GetPhysicalAddress(in), kLongest, true, false);
+      memory().WatchPhysicalRange(memory().PhysicalAddressOf(in), kLongest, true, false);
       for (uint32_t done = 0; done < size && !HasFailure();) {
         const uint32_t wanted = 1 + random() % (size - done);
         const uint32_t got = transfer(__imp__NetDll_recv, __imp__NetDll_WSARecv, in + done, wanted);
