@@ -77,9 +77,9 @@ TEST(SystemLinkDatagram, OfOthersIsIgnored) {
     uint8_t value;
     bool is_taken = false;
   } kCases[] = {
-      {__LINE__, 3, 1, 'X'},       {__LINE__, 5, 1, 2},  {__LINE__, 5, 1, 4},
-      {__LINE__, 7, 1, 0},         {__LINE__, 7, 1, 3},  {__LINE__, 8, 4, 0},
-      {__LINE__, 12, 8, 0},        {__LINE__, 42, 2, 0}, {__LINE__, 20, 16, 0, true},
+      {__LINE__, 3, 1, 'X'}, {__LINE__, 5, 1, 2},  {__LINE__, 5, 1, 4},
+      {__LINE__, 7, 1, 0},   {__LINE__, 7, 1, 3},  {__LINE__, 8, 4, 0},
+      {__LINE__, 12, 8, 0},  {__LINE__, 42, 2, 0}, {__LINE__, 20, 16, 0, true},
   };
   const SystemLinkDatagram good = EncodeSystemLinkDatagram(kAdvertisement, SampleLobby(1));
   for (const auto& c : kCases) {
@@ -112,9 +112,8 @@ TEST(PeerInPython, IsMetByBroadcast) {
 TEST(PeerInPython, IsMetThroughTheListOfPeersAlone) {
   const LoopbackLink link;
   cvar::SetFlagByName("system_link_peers", "127.0.0.4");
-  ExpectToMeetPeer(
-      PYTHON_PEER " discovery 127.0.0.4 " + std::to_string(link.port()) + " 127.0.0.2",
-      "127.0.0.4");
+  ExpectToMeetPeer(PYTHON_PEER " discovery 127.0.0.4 " + std::to_string(link.port()) + " 127.0.0.2",
+                   "127.0.0.4");
 }
 
 }  // namespace

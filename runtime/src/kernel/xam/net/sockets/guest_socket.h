@@ -1,6 +1,6 @@
 // What the socket exports share. The console numbers its families, options and errors as the host
-// does, so these pass through unchanged. Every call runs to its end on the guest's thread, which may
-// be ended wherever it waits: no lock is held there.
+// does, so these pass through unchanged. Every call runs to its end on the guest's thread, which
+// may be ended wherever it waits: no lock is held there.
 #pragma once
 
 #include <orvane/system/xsocket.h>

@@ -1,8 +1,10 @@
 // What the exports add to a datagram's way out and back in.
 #include <benchmark/benchmark.h>
+#include <orvane/system/xsocket.h>
+
+#include <cmath>
 
 #include "kernel/xam/net/testing/net_caller.h"
-#include <orvane/system/xsocket.h>
 
 namespace orvane::kernel::xam {
 namespace {
@@ -21,8 +23,9 @@ void DatagramRoundTrip(benchmark::State& state) {
       game(__imp__NetDll_sendto, {kTitle, own.socket, data, kSize, 0, own.address, 16});
       game(__imp__NetDll_recvfrom, {kTitle, own.socket, data, kSize, 0, from, length});
     };
-    const SOCKET native =
-        kernel.state().object_table()->LookupObject<system::XSocket>(own.socket)->native_socket();
+    const auto object = kernel.state().object_table()->LookupObject<system::XSocket>(own.socket);
+    if (!object) return state.SkipWithError("no socket");
+    const SOCKET native = object->native_socket();
     sockaddr_in address = {AF_INET, htons(own.port), {htonl(INADDR_LOOPBACK)}};
     char bytes[kSize] = {};
     const auto directly = [&] {

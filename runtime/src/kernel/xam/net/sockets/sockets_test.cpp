@@ -71,8 +71,8 @@ TEST_F(Sockets, FailuresLeaveTheirError) {
     expect(10014, __imp__NetDll_bind, {kTitle, tcp, 0, 16});
     expect(10048, __imp__NetDll_bind, {kTitle, tcp, deaf.address, 16});
     expect(10061, __imp__NetDll_connect, {kTitle, tcp, deaf.address, 16});
-    expect(10022, __imp__NetDll_select, {kTitle, 0, 0, game.PutWords(1, udp.socket), 0,
-                                         game.PutWords(-1, 0)});
+    expect(10022, __imp__NetDll_select,
+           {kTitle, 0, 0, game.PutWords(1, udp.socket), 0, game.PutWords(-1, 0)});
     expect(10061, __imp__NetDll_connect, {kTitle, hasty, deaf.address, 16});
     const uint32_t writable = game.PutWords(2, hasty, udp.socket);
     EXPECT_EQ(game(__imp__NetDll_select, {kTitle, 0, 0, writable, 0, 0}), 1u);
@@ -84,8 +84,9 @@ TEST_F(Sockets, FailuresLeaveTheirError) {
     expect(10040, __imp__NetDll_sendto, {kTitle, udp.socket, data, 70000, 0, udp.address, 16});
     expect(0, __imp__NetDll_sendto, {kTitle, udp.socket, data, 11, 0, udp.address, 16});
     expect(10040, __imp__NetDll_recvfrom, {kTitle, udp.socket, data, 10, 0, 0, 0});
-    for (const uint32_t array : {0u, game.PutWords(1, 0, 0, 0), game.PutWords(0x2000, -0x1000, 0, 0),
-                                 game.PutWords(0xFFFFFFF0, data, 0x20, data)}) {
+    for (const uint32_t array :
+         {0u, game.PutWords(1, 0, 0, 0), game.PutWords(0x2000, -0x1000, 0, 0),
+          game.PutWords(0xFFFFFFF0, data, 0x20, data)}) {
       expect(10014, __imp__NetDll_WSARecv, {kTitle, udp.socket, array, 2, count, 0, 0});
     }
     EXPECT_EQ(game(__imp__NetDll_shutdown, {kTitle, event, 0}), UINT64_MAX);
@@ -108,7 +109,8 @@ TEST_F(Sockets, BufferArraysAreOneDatagramAndCompleteAtOnce) {
 
     const uint32_t head = game.Put("...."), tail = game.Put("...."), sender = game.Reserve(16);
     const uint32_t in = game.PutWords(4, head, 4, tail);
-    EXPECT_EQ(game(__imp__NetDll_WSARecvFrom, {kTitle, to.socket, in, 2, 0, 0, sender, record}), 0u);
+    EXPECT_EQ(game(__imp__NetDll_WSARecvFrom, {kTitle, to.socket, in, 2, 0, 0, sender, record}),
+              0u);
     EXPECT_EQ(game.Text(head, 4) + game.Text(tail, 4), "abcdef..");
     EXPECT_EQ(game.Text(sender, 16), game.Text(from.address, 16));
     game.At<be_u32>(count) = 0;

@@ -25,7 +25,9 @@ class NetCaller : public testing::GuestCaller {
   }
 
   uint32_t Open(uint32_t type) { return (*this)(__imp__NetDll_socket, {kTitle, AF_INET, type, 0}); }
-  void Close(uint32_t socket) { EXPECT_EQ(ErrorOf(__imp__NetDll_closesocket, {kTitle, socket}), 0u); }
+  void Close(uint32_t socket) {
+    EXPECT_EQ(ErrorOf(__imp__NetDll_closesocket, {kTitle, socket}), 0u);
+  }
   void StopBlocking(uint32_t socket) {
     EXPECT_EQ((*this)(__imp__NetDll_ioctlsocket, {kTitle, socket, uint32_t(FIONBIO), PutWords(1)}),
               0u);

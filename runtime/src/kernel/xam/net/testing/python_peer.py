@@ -55,6 +55,7 @@ def discovery(own_address, port, target):
 
 def echo(port):
     with socket.create_connection(("127.0.0.1", int(port)), PATIENCE) as connection:
+        connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
         stream = connection.makefile("rb")
         assert stream.read(24)[:4] == struct.pack(">I", 24)
         while piece := stream.read1():

@@ -69,7 +69,7 @@ u32 NetDll_XNetRandom_entry(u32 caller, MappedPtr<uint8_t> buffer, u32 length) {
   if (!buffer && length != 0) return X_ERROR_INVALID_PARAMETER;
   static std::atomic<uint64_t> calls;
   const auto time = static_cast<uint64_t>(SystemLinkHost::Current().Now().count());
-  const uint64_t seed = ++calls ^ time ^ PlayerXuid() ^ uint64_t{caller} << 32;
+  const uint64_t seed = ++calls ^ time ^ PlayerXuid() ^ uint64_t { caller } << 32;
   const std::span bytes(buffer.get(), length);
   for (size_t i = 0; i < bytes.size(); ++i) {
     bytes[i] = static_cast<uint8_t>(SplitMix64(seed + (i + 1) * kSplitMixIncrement) >> i % 8 * 8);

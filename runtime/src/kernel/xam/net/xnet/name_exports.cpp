@@ -28,7 +28,8 @@ XnDnsResult Resolve(const std::string& name) {
   for (const addrinfo* answer = answers; answer && end != result.addresses.end();
        answer = answer->ai_next) {
     if (answer->ai_family != AF_INET || !answer->ai_addr) continue;
-    const uint32_t address = ntohl(reinterpret_cast<sockaddr_in*>(answer->ai_addr)->sin_addr.s_addr);
+    const uint32_t address =
+        ntohl(reinterpret_cast<sockaddr_in*>(answer->ai_addr)->sin_addr.s_addr);
     if (std::find(result.addresses.begin(), end, address) == end) *end++ = address;
   }
   freeaddrinfo(answers);

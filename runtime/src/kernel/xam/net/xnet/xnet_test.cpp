@@ -129,7 +129,8 @@ TEST_F(XNet, RandomBytesDifferWithinOneInstant) {
 
 TEST_F(XNet, AQosLookUpIsAnsweredFromWhatWasHeard) {
   constexpr uint64_t kLikeAnAddress = 0x0000'0001'7000'0000;
-  for (const uint64_t session : {uint64_t{1}, kLikeAnAddress}) link_.Advertise(SampleLobby(session));
+  for (const uint64_t session : {uint64_t{1}, kLikeAnAddress})
+    link_.Advertise(SampleLobby(session));
   AsGame([&](NetCaller& game) {
     const uint32_t known = game.Put(SessionId(1)), unknown = game.Put(SessionId(2));
     const uint32_t block = LookUp(game, 3, game.PutWords(known, unknown, 0x7FFF0000));
