@@ -1,5 +1,5 @@
-// What the game asks of the console that the console's libraries do not offer yet. Translated code
-// calls these as it calls imports. Each goes as soon as the export that games use for it is there.
+// What the game asks of the console that the console's libraries do not offer here, where those
+// exports only write to the log. Translated code calls these as it calls imports.
 #pragma once
 
 #include <orvane/ppc/context.h>
