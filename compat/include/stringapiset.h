@@ -1,4 +1,5 @@
-// Conversions between UTF-8 and UTF-16. A length of -1 takes the text up to and with its NUL.
+// Conversions between UTF-8 and UTF-16, and from code page 932 (Shift-JIS). A length of -1 takes
+// the text up to and with its NUL.
 #pragma once
 
 #include "minwindef.h"
@@ -11,3 +12,10 @@ int MultiByteToWideChar(UINT code_page, DWORD flags, LPCSTR text, int length, LP
                         int out_size);
 int WideCharToMultiByte(UINT code_page, DWORD flags, LPCWSTR text, int length, LPSTR out,
                         int out_size, LPCSTR default_char, BOOL* used_default_char);
+
+inline constexpr int CSTR_LESS_THAN = 1;
+inline constexpr int CSTR_EQUAL = 2;
+inline constexpr int CSTR_GREATER_THAN = 3;
+
+// Unit by unit; case is ignored as it is in file names. Here the NUL is no part of the text.
+int CompareStringOrdinal(LPCWSTR a, int a_length, LPCWSTR b, int b_length, BOOL ignore_case);

@@ -1,3 +1,5 @@
+#include "apartment.h"
+
 #include <objbase.h>
 #include <winerror.h>
 
@@ -10,6 +12,10 @@ thread_local struct {
 } apartment;
 
 }  // namespace
+
+bool compat::HasEnteredCom() {
+  return apartment.entries != 0;
+}
 
 HRESULT CoInitializeEx(LPVOID, DWORD mode) {
   const DWORD kind = mode & COINIT_APARTMENTTHREADED;

@@ -21,6 +21,9 @@ struct SaveUnlockData {
 // Returns the text for the status line. Unless that tells of success, the save is as it was.
 std::u16string_view RunSaveUnlock(const std::filesystem::path& program_folder,
                                   const SaveUnlockData& data);
+// The same without the look at whether the game is running.
+std::u16string_view UnlockActiveSave(const std::filesystem::path& program_folder,
+                                     const SaveUnlockData& data);
 
 // False without a table, and at a damaged record or one beyond the end; earlier ones stay applied.
 [[nodiscard]] bool ApplySaveUnlock(std::span<uint8_t> save, std::string_view unlock_table);

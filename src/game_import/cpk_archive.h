@@ -1,0 +1,39 @@
+// Reads a CPK archive, the format in which the game keeps its data: a header chunk, a chunk with
+// the table of contents, and the files' bytes. Nothing in it is trusted. One thread for each stream.
+#pragma once
+
+#include <cstdint>
+#include <istream>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace veyra {
+
+struct CpkEntry {
+  std::u16string path;  // safe and relative, with backslashes
+  uint64_t offset = 0;
+  uint64_t stored_size = 0;
+  uint64_t extracted_size = 0;  // as the table claims
+};
+
+struct CpkListing {
+  std::vector<CpkEntry> entries;
+  std::u16string error;  // why there are none
+};
+// Leaves out rows without a name or without bytes, with an unsafe path, or that lie outside.
+CpkListing ListCpkEntries(std::istream& archive);
+
+struct CpkContent {
+  std::vector<uint8_t> bytes;  // decompressed
+  std::u16string error;
+};
+CpkContent ReadCpkEntry(std::istream& archive, const CpkEntry& entry);
+
+// Archives differ in what a file's offset counts from. The first that fits of the content, the
+// table of contents and the start is taken.
+std::optional<uint64_t> ResolveCpkDataOffset(uint64_t file_offset, uint64_t content_offset,
+                                             uint64_t toc_offset, uint64_t archive_size,
+                                             uint64_t stored_size);
+
+}  // namespace veyra

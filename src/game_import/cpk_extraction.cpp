@@ -1,0 +1,57 @@
+#include "game_import/cpk_extraction.h"
+
+#include <orvane/core/file_replacement.h>
+
+#include <fstream>
+
+#include "game_import/cpk_archive.h"
+#include "game_import/cpk_path.h"
+#include "game_import/installation.h"
+
+namespace veyra {
+namespace {
+
+namespace fs = std::filesystem;
+
+// What went wrong, or an empty text.
+std::u16string WriteEntry(const fs::path& output_folder, const std::u16string& entry_path,
+                          const std::vector<uint8_t>& bytes) {
+  const fs::path target = output_folder / ToHostPath(entry_path);
+  const std::optional<fs::path> folder = CreateFolders(target.parent_path());
+  if (!folder) return u"Could not create a folder for " + entry_path;
+  orvane::FileReplacement file(*folder / target.filename(), {.temporary_suffix = ".extracting", .follow_link = false});
+  if (!file.is_open()) return u"Could not create " + entry_path;
+  file.Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  if (!file.Flush()) return u"Failed writing " + entry_path;
+  if (!file.Commit()) return u"Could not finalize " + entry_path;
+  return {};
+}
+
+}  // namespace
+
+CpkExtractResult ExtractCpkArchive(const fs::path& archive_path, const fs::path& output_folder,
+                                   const launcher::cpk::ProgressCallback& on_progress) {
+  std::ifstream archive(archive_path, std::ios::binary);
+  if (!archive) return {.error = u"Could not open the CPK archive"};
+  const CpkListing listing = ListCpkEntries(archive);
+  if (!listing.error.empty()) return {.error = listing.error};
+  const std::optional<fs::path> folder = CreateFolders(output_folder);
+  if (!folder) return {.error = u"Could not create the extraction folder"};
+
+  launcher::cpk::Progress progress{.files_total = listing.entries.size()};
+  for (const CpkEntry& entry : listing.entries) progress.bytes_total += entry.extracted_size;
+  std::u16string error;
+  for (const CpkEntry& entry : listing.entries) {
+    progress.current_file = entry.path;
+    if (on_progress) on_progress(progress);
+    const CpkContent content = ReadCpkEntry(archive, entry);
+    error = content.error.empty() ? WriteEntry(*folder, entry.path, content.bytes) : content.error;
+    if (!error.empty()) break;
+    ++progress.files_done;
+    progress.bytes_done += content.bytes.size();
+    if (on_progress) on_progress(progress);
+  }
+  return {.ok = error.empty(), .files = progress.files_done, .bytes = progress.bytes_done, .error = error};
+}
+
+}  // namespace veyra

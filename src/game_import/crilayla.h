@@ -1,0 +1,19 @@
+// CRILAYLA, the compression of entries in CPK archives. Any thread.
+//
+//   "CRILAYLA" | size of what is coded | size of the stream | stream | the first 256 bytes, plain
+//
+// The stream is read from its end, and yields the output from its end.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace veyra {
+
+bool HasCrilaylaMagic(std::span<const uint8_t> stored);
+// Nothing for what is damaged.
+std::optional<std::vector<uint8_t>> DecompressCrilayla(std::span<const uint8_t> stored);
+
+}  // namespace veyra

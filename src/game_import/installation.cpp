@@ -1,0 +1,123 @@
+#include "game_import/installation.h"
+
+#include <orvane/core/file_replacement.h>
+#include <orvane/platform/filesystem.h>
+#include <orvane/platform/lossy_text.h>
+#include <stringapiset.h>
+
+#include <algorithm>
+#include <fstream>
+
+namespace veyra {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr size_t kCopyBlockSize = 1 << 20;
+
+// The system's file calls take only text, and would read a backslash as a way to another folder.
+bool IsUsableName(const fs::path& name) {
+  const std::string text = name.string();
+  return text.find('\\') == text.npos && orvane::string::ToValidUtf8(text) == text;
+}
+
+bool IsReasonToSkip(std::error_code error) {
+  return error == std::errc::permission_denied || error == std::errc::no_such_file_or_directory ||
+         error == std::errc::too_many_symbolic_link_levels;
+}
+
+class SourceWalk {
+ public:
+  explicit SourceWalk(const fs::path& root) : root_(root) { AddContent({}); }
+  SourceListing Take() { return std::move(listing_); }
+
+ private:
+  void AddContent(const fs::path& folder) {
+    std::vector<fs::path> names;
+    std::error_code error;
+    for (fs::directory_iterator at(root_ / folder, error); !error && at != end(at); at.increment(error)) {
+      if (IsUsableName(at->path().filename())) names.push_back(at->path().filename());
+    }
+    // Without the root there is nothing to import.
+    if (error && (folder.empty() || error != std::errc::permission_denied)) {
+      listing_.failed_at = folder.empty() ? root_ : folder;
+    }
+    std::ranges::sort(names);
+    for (const fs::path& name : names) {
+      if (!listing_.failed_at) Add(folder / name);
+    }
+  }
+
+  void Add(const fs::path& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(root_ / path, error);
+    if (fs::is_directory(status)) {
+      listing_.items.push_back({.path = path, .is_folder = true});
+      if (!fs::is_symlink(root_ / path, error)) AddContent(path);
+    } else if (fs::is_regular_file(status)) {
+      const uint64_t size = fs::file_size(root_ / path, error);
+      listing_.items.push_back({.path = path, .size = error ? 0 : size});
+      listing_.total_size += listing_.items.back().size;
+    } else if (error && !IsReasonToSkip(error)) {
+      listing_.failed_at = path;
+    }
+  }
+
+  const fs::path& root_;
+  SourceListing listing_;
+};
+
+fs::path Resolve(const fs::path& path) {
+  std::error_code error;
+  const fs::path resolved = fs::weakly_canonical(path, error);
+  return error ? path.lexically_normal() : resolved;
+}
+
+bool IsSameName(const fs::path& a, const fs::path& b) {
+  const auto wide = [](const fs::path& name) { return orvane::string::ToUtf16Lossy(name.string()); };
+  return CompareStringOrdinal(wide(a).c_str(), -1, wide(b).c_str(), -1, TRUE) == CSTR_EQUAL;
+}
+
+bool BeginsWith(const fs::path& path, const fs::path& start) {
+  return std::mismatch(start.begin(), start.end(), path.begin(), path.end(), IsSameName).first == start.end();
+}
+
+}  // namespace
+
+SourceListing ListSource(const fs::path& source_folder) {
+  return SourceWalk(source_folder).Take();
+}
+
+std::optional<fs::path> CreateFolders(const fs::path& folder) {
+  std::error_code error;
+  if (fs::is_directory(folder, error)) return folder;
+  fs::path spelt;
+  for (const fs::path& name : folder) {
+    spelt = orvane::filesystem::SpellAsOnDisk(spelt / name);
+    fs::create_directory(spelt, error);
+    if (!fs::is_directory(spelt, error)) return std::nullopt;
+  }
+  return spelt;
+}
+
+bool CopyGameFile(const fs::path& source, const fs::path& target) {
+  std::ifstream input(source, std::ios::binary);
+  const std::optional<fs::path> folder = CreateFolders(target.parent_path());
+  if (!input || !folder) return false;
+  orvane::FileReplacement output(*folder / target.filename(), {.temporary_suffix = ".copying", .follow_link = false});
+  const auto block = std::make_unique_for_overwrite<char[]>(kCopyBlockSize);
+  while (input && output.error().empty()) {
+    input.read(block.get(), kCopyBlockSize);
+    output.Write({block.get(), static_cast<size_t>(input.gcount())});
+  }
+  return input.eof() && output.Commit();
+}
+
+bool LiesInside(const fs::path& install_folder, const fs::path& game_folder) {
+  const fs::path game = Resolve(game_folder);
+  // The folder itself may be a link, into the game's or out of it.
+  return BeginsWith(Resolve(install_folder.parent_path()) / install_folder.filename(), game) ||
+         BeginsWith(Resolve(install_folder), game);
+}
+
+}  // namespace veyra

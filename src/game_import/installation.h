@@ -1,0 +1,37 @@
+// The files of an import: what the player's copy holds, and how it gets into the installation.
+// There names count without regard to case, as they do for the game. Any thread.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <vector>
+
+namespace veyra {
+
+struct SourceItem {
+  std::filesystem::path path;  // relative to the copy's folder
+  bool is_folder = false;
+  uint64_t size = 0;
+};
+
+struct SourceListing {
+  std::vector<SourceItem> items;  // by name, a folder before what it holds
+  uint64_t total_size = 0;
+  std::optional<std::filesystem::path> failed_at;  // then the items end there
+};
+
+// Leaves out what lies in folders that deny access or behind links to folders, what is neither a
+// file nor a folder, and names that the game could not open.
+SourceListing ListSource(const std::filesystem::path& source_folder);
+
+// With its missing parents. Returns it as the disk spells it.
+std::optional<std::filesystem::path> CreateFolders(const std::filesystem::path& folder);
+
+// Takes the place of a file or a link. The copy can be written even when the source cannot.
+[[nodiscard]] bool CopyGameFile(const std::filesystem::path& source, const std::filesystem::path& target);
+
+// Or is that folder itself. Neither needs to exist.
+bool LiesInside(const std::filesystem::path& install_folder, const std::filesystem::path& game_folder);
+
+}  // namespace veyra
