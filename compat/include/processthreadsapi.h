@@ -30,6 +30,7 @@ DWORD GetThreadId(HANDLE thread);
 HANDLE GetCurrentThread();
 DWORD GetCurrentThreadId();
 HANDLE GetCurrentProcess();
+DWORD GetCurrentProcessId();
 int GetThreadPriority(HANDLE thread);
 BOOL SetThreadPriority(HANDLE thread, int priority);
 BOOL SwitchToThread();

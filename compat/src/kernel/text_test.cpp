@@ -31,6 +31,23 @@ TEST(Text, ConvertsBothWaysAndReplacesWhatIsMalformed) {
   EXPECT_EQ(ToUtf8(std::u16string{0xDFAE, 0xD83C}), "\xEF\xBF\xBD\xEF\xBF\xBD");
 }
 
+TEST(Text, ReadsCodePage932) {
+  const auto convert = [](std::string_view text, DWORD flags) {
+    WCHAR wide[8];
+    return std::u16string(wide, MultiByteToWideChar(932, flags, text.data(), static_cast<int>(text.size()), wide, 8));
+  };
+  EXPECT_EQ(convert("\x83\x5C\x5C~\xB1\x87\x40", MB_ERR_INVALID_CHARS), u"ソ\\~ｱ①");
+  EXPECT_EQ(convert("a\x83", MB_ERR_INVALID_CHARS), u"");
+  EXPECT_EQ(GetLastError(), ERROR_NO_UNICODE_TRANSLATION);
+  EXPECT_EQ(convert("\x83 a\x83", 0), u"・ a・");
+}
+
+TEST(Text, ComparesWithOrWithoutCase) {
+  EXPECT_EQ(CompareStringOrdinal(u"äb", -1, u"ÄBC", 2, TRUE), CSTR_EQUAL);
+  EXPECT_EQ(CompareStringOrdinal(u"a", -1, u"B", -1, TRUE), CSTR_LESS_THAN);
+  EXPECT_EQ(CompareStringOrdinal(u"a", -1, u"B", -1, FALSE), CSTR_GREATER_THAN);
+}
+
 TEST(Text, SizesFirstThenConverts) {
   WCHAR wide[8] = {};
   EXPECT_EQ(MultiByteToWideChar(CP_UTF8, 0, "h\xC3\xA9", -1, nullptr, 0), 3) << "with its NUL";

@@ -198,6 +198,10 @@ HANDLE GetCurrentProcess() {
   return reinterpret_cast<HANDLE>(intptr_t{-1});
 }
 
+DWORD GetCurrentProcessId() {
+  return static_cast<DWORD>(getpid());
+}
+
 int GetThreadPriority(HANDLE thread) {
   const auto target = FindThread(thread);
   return target ? target->priority() : THREAD_PRIORITY_ERROR_RETURN;
