@@ -43,7 +43,8 @@ std::optional<std::vector<uint8_t>> ReadCpkChunk(std::istream& archive, std::str
   }
   const uint64_t table_offset = offset + sizeof header;
   const uint64_t room = archive_size - std::min(table_offset, archive_size);
-  const uint64_t length = header.table_length <= room ? header.table_length : orvane::ByteSwap(header.table_length);
+  const uint64_t length =
+      header.table_length <= room ? header.table_length : orvane::ByteSwap(header.table_length);
   if (length == 0 || length > std::min(room, kLargestTable)) return std::nullopt;
   std::vector<uint8_t> table(length);
   if (!ReadCpkBytes(archive, table_offset, table.data(), length)) return std::nullopt;
@@ -56,8 +57,8 @@ std::optional<CpkEntry> EntryOf(const UtfRow& row, const Layout& layout) {
       ResolveCpkDataOffset(GetUtfUnsigned(row, "FileOffset").value_or(0), layout.content_offset,
                            layout.toc_offset, layout.archive_size, stored_size);
   if (stored_size == 0 || !offset) return std::nullopt;
-  std::optional<std::u16string> path =
-      MakeEntryPath(GetUtfString(row, "DirName").value_or(""), GetUtfString(row, "FileName").value_or(""));
+  std::optional<std::u16string> path = MakeEntryPath(GetUtfString(row, "DirName").value_or(""),
+                                                     GetUtfString(row, "FileName").value_or(""));
   if (!path) return std::nullopt;
   return CpkEntry{.path = std::move(*path),
                   .offset = *offset,
@@ -101,7 +102,8 @@ CpkListing ListCpkEntries(std::istream& archive) {
   auto chunk = ReadCpkChunk(archive, "CPK ", 0, size);
   if (!chunk) return {.error = u"The selected archive does not contain a valid CPK header"};
   const std::optional<UtfTable> header = DecodeUtfTable(std::move(*chunk));
-  if (!header || header->rows.empty()) return {.error = u"The CPK metadata table could not be decoded"};
+  if (!header || header->rows.empty())
+    return {.error = u"The CPK metadata table could not be decoded"};
   const UtfRow& row = header->rows.front();
   return ReadToc(archive, {.archive_size = size,
                            .toc_offset = GetUtfUnsigned(row, "TocOffset").value_or(0),

@@ -1,5 +1,6 @@
 // Reads a CPK archive, the format in which the game keeps its data: a header chunk, a chunk with
-// the table of contents, and the files' bytes. Nothing in it is trusted. One thread for each stream.
+// the table of contents, and the files' bytes. Nothing in it is trusted. One thread for each
+// stream.
 #pragma once
 
 #include <cstdint>

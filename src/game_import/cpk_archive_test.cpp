@@ -16,8 +16,10 @@ using namespace orvane::cpk_builder;
 TEST(UtfTable, DecodesEveryTypeInEveryStorage) {
   const uint64_t bits = 0xFFFFFFFF'BF80FFFE;
   Table table{"Name", 2};
-  for (const Type type : {Type::kU8, Type::kS8, Type::kU16, Type::kS16, Type::kU32, Type::kS32, Type::kU64, Type::kS64}) {
-    table.columns.push_back({std::to_string(static_cast<int>(type)), type, Storage::kPerRow, {uint64_t{1}, bits}});
+  for (const Type type : {Type::kU8, Type::kS8, Type::kU16, Type::kS16, Type::kU32, Type::kS32,
+                          Type::kU64, Type::kS64}) {
+    table.columns.push_back(
+        {std::to_string(static_cast<int>(type)), type, Storage::kPerRow, {uint64_t{1}, bits}});
   }
   table.columns.insert(table.columns.end(),
                        {{"absent", Type::kU64, Storage::kAbsent},
@@ -43,16 +45,19 @@ TEST(UtfTable, DecodesEveryTypeInEveryStorage) {
     EXPECT_EQ(std::get<double>(row.at("float")), 1.5);
     EXPECT_EQ(GetUtfUnsigned(row, "zero"), 0u);
     EXPECT_EQ(GetUtfString(row, "text"), "b");
-    EXPECT_TRUE(std::ranges::equal(std::get<std::span<const uint8_t>>(row.at("data")), Bytes{2, 3}));
+    EXPECT_TRUE(
+        std::ranges::equal(std::get<std::span<const uint8_t>>(row.at("data")), Bytes{2, 3}));
   }
-  EXPECT_EQ(Mask({'@', 'U', 'T', 'F'}), (Bytes{0x40 ^ 0x5F, 0x55 ^ 0xCB, 0x54 ^ 0xA7, 0x46 ^ 0xB3}));
+  EXPECT_EQ(Mask({'@', 'U', 'T', 'F'}),
+            (Bytes{0x40 ^ 0x5F, 0x55 ^ 0xCB, 0x54 ^ 0xA7, 0x46 ^ 0xB3}));
 }
 
 TEST(UtfTable, RefusesUnknownTypesAndMoreCellsThanBytes) {
   const Column zero{"z", Type::kU8, Storage::kZero};
   EXPECT_TRUE(DecodeUtfTable(BuildUtfTable({"", 20, {zero, zero}})));
   EXPECT_FALSE(DecodeUtfTable(BuildUtfTable({"", 40, {zero, zero}})));
-  EXPECT_FALSE(DecodeUtfTable(BuildUtfTable({"", 1, {{"n", Type{9}, Storage::kPerRow, {uint64_t{0}}}}})));
+  EXPECT_FALSE(
+      DecodeUtfTable(BuildUtfTable({"", 1, {{"n", Type{9}, Storage::kPerRow, {uint64_t{0}}}}})));
   Bytes endless = BuildUtfTable({});
   std::fill_n(&endless[28], 4, 0xFF);
   EXPECT_FALSE(DecodeUtfTable(endless));
@@ -69,16 +74,30 @@ TEST(CpkPath, FollowsTheRulesOfWindowsOnTheDecodedText) {
       {"a/b", "../c", u"a\\c"},
       {"ä", "..x", u"ä\\..x"},
       {"\x83\x5C", "\x95\x5C.bin", u"ソ\\表.bin"},  // second bytes like a backslash
-      {"", "\x83"}, {"a", ""}, {"a", "b/"}, {"a/b", ".."}, {"", "..\\..\\x"}, {"a", "../../x"}, {"..", "a/x"},
-      {"a", "C:\\x"}, {"c:", "x"}, {"a/..", "./C:x"}, {"a", "\\\\h\\x"}, {"a", "/x"}, {"/a", "x"},
+      {"", "\x83"},
+      {"a", ""},
+      {"a", "b/"},
+      {"a/b", ".."},
+      {"", "..\\..\\x"},
+      {"a", "../../x"},
+      {"..", "a/x"},
+      {"a", "C:\\x"},
+      {"c:", "x"},
+      {"a/..", "./C:x"},
+      {"a", "\\\\h\\x"},
+      {"a", "/x"},
+      {"/a", "x"},
   };
   for (const auto& row : cases) {
-    EXPECT_EQ(MakeEntryPath(row.folder, row.name).value_or(u""), row.expected) << row.folder << " + " << row.name;
+    EXPECT_EQ(MakeEntryPath(row.folder, row.name).value_or(u""), row.expected)
+        << row.folder << " + " << row.name;
   }
 }
 
 TEST(CpkArchive, AnOffsetCountsFromTheFirstBaseThatFits) {
-  const auto resolve = [](uint64_t offset, uint64_t size) { return ResolveCpkDataOffset(offset, 50, 20, 100, size); };
+  const auto resolve = [](uint64_t offset, uint64_t size) {
+    return ResolveCpkDataOffset(offset, 50, 20, 100, size);
+  };
   EXPECT_EQ(resolve(40, 10), 90u);
   EXPECT_EQ(resolve(41, 10), 61u);
   EXPECT_EQ(resolve(71, 10), 71u);
@@ -105,11 +124,13 @@ TEST(CpkArchive, SaysWhichPartIsDamaged) {
       {flipped(11), u"The selected archive does not contain a valid CPK header"},
       {flipped(16), u"The CPK metadata table could not be decoded"},
       {BuildChunk("CPK ", BuildUtfTable({})), u"The CPK metadata table could not be decoded"},
-      {BuildChunk("CPK ", BuildUtfTable({"", 1})), u"This CPK uses an unsupported ID-only table (no TOC filenames)"},
+      {BuildChunk("CPK ", BuildUtfTable({"", 1})),
+       u"This CPK uses an unsupported ID-only table (no TOC filenames)"},
       {flipped(kToc), u"The CPK TOC could not be read"},
       {flipped(kToc + 24), u"The CPK TOC metadata could not be decoded"},
       {BuildCpk({}), u"The CPK did not contain extractable named files"},
-      {BuildCpk({.files = {{"", "empty", {}}, {"", "/x", {1}}}}), u"The CPK did not contain extractable named files"},
+      {BuildCpk({.files = {{"", "empty", {}}, {"", "/x", {1}}}}),
+       u"The CPK did not contain extractable named files"},
   };
   for (const auto& row : cases) {
     std::istringstream stream(std::string(row.bytes.begin(), row.bytes.end()));

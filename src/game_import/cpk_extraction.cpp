@@ -19,7 +19,8 @@ std::u16string WriteEntry(const fs::path& output_folder, const std::u16string& e
   const fs::path target = output_folder / ToHostPath(entry_path);
   const std::optional<fs::path> folder = CreateFolders(target.parent_path());
   if (!folder) return u"Could not create a folder for " + entry_path;
-  orvane::FileReplacement file(*folder / target.filename(), {.temporary_suffix = ".extracting", .follow_link = false});
+  orvane::FileReplacement file(*folder / target.filename(),
+                               {.temporary_suffix = ".extracting", .follow_link = false});
   if (!file.is_open()) return u"Could not create " + entry_path;
   file.Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   if (!file.Flush()) return u"Failed writing " + entry_path;
@@ -51,7 +52,10 @@ CpkExtractResult ExtractCpkArchive(const fs::path& archive_path, const fs::path&
     progress.bytes_done += content.bytes.size();
     if (on_progress) on_progress(progress);
   }
-  return {.ok = error.empty(), .files = progress.files_done, .bytes = progress.bytes_done, .error = error};
+  return {.ok = error.empty(),
+          .files = progress.files_done,
+          .bytes = progress.bytes_done,
+          .error = error};
 }
 
 }  // namespace veyra

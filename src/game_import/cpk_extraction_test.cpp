@@ -26,7 +26,8 @@ Bytes RandomContent(std::mt19937& random, size_t largest) {
     bytes.push_back(static_cast<uint8_t>(random()));
     if (random() % 8) continue;
     const size_t distance = 1 + random() % bytes.size();
-    for (size_t left = random() % (1 << random() % 11); left; --left) bytes.push_back(bytes[bytes.size() - distance]);
+    for (size_t left = random() % (1 << random() % 11); left; --left)
+      bytes.push_back(bytes[bytes.size() - distance]);
   }
   return bytes;
 }
@@ -35,14 +36,16 @@ Archive RandomArchive(std::mt19937& random, size_t largest_file) {
   const auto maybe = [&] { return random() % 2 == 0; };
   Archive archive{.masked = maybe(), .big_endian_lengths = maybe(), .fold_columns = maybe()};
   for (size_t left = 1 + random() % 4; left; --left) {
-    archive.files.push_back({maybe() ? "ui/ä" : "", "file" + std::to_string(left), RandomContent(random, largest_file), maybe()});
+    archive.files.push_back({maybe() ? "ui/ä" : "", "file" + std::to_string(left),
+                             RandomContent(random, largest_file), maybe()});
   }
   return archive;
 }
 
 class CpkExtraction : public testing::Test {
  protected:
-  CpkExtractResult Extract(const std::string& archive, const launcher::cpk::ProgressCallback& on_progress = {}) {
+  CpkExtractResult Extract(const std::string& archive,
+                           const launcher::cpk::ProgressCallback& on_progress = {}) {
     WriteText(input_ / "a.cpk", archive);
     return ExtractCpkArchive(input_ / "a.cpk", output_, on_progress);
   }
@@ -70,7 +73,8 @@ TEST_F(CpkExtraction, RandomArchivesComeBackEqual) {
 
 TEST_F(CpkExtraction, TellsOfEachEntryTwiceAndEndsAtADamagedOne) {
   std::vector<std::tuple<std::u16string, int, int>> calls;
-  const CpkExtractResult result = Extract(Pack({{"a/b", "CRILAYL"}, {"c/d", "CRILAYLA"}, {"e", "1"}}), [&](const auto& progress) {
+  const CpkExtractResult result = Extract(
+      Pack({{"a/b", "CRILAYL"}, {"c/d", "CRILAYLA"}, {"e", "1"}}), [&](const auto& progress) {
         EXPECT_TRUE(progress.files_total == 3 && progress.bytes_total == 16);
         calls.emplace_back(progress.current_file, progress.files_done, progress.bytes_done);
       });
@@ -85,10 +89,14 @@ TEST_F(CpkExtraction, NothingAppearsOutsideAndNoLinkIsFollowed) {
   fs::create_symlink(around_ / "victim", output_ / "link");
   fs::create_symlink(around_ / "victim", output_ / "link.extracting");
   FileTree files = {{"link", "1"}, {"Dir/a", "2"}, {"dir\\b", "3"}};
-  for (const char* name : {"..\\..\\x", "a/../../x", "C:\\x", "\\\\h\\x", "/x"}) files[name] = "bad";
+  for (const char* name : {"..\\..\\x", "a/../../x", "C:\\x", "\\\\h\\x", "/x"})
+    files[name] = "bad";
   files[around_ / "absolute"] = "bad";
   EXPECT_EQ(Extract(Pack(files)).files, 3u);
-  EXPECT_EQ(ReadTree(around_.path()), (FileTree{{"victim", "mine"}, {"x/y/out/link", "1"}, {"x/y/out/Dir/a", "2"}, {"x/y/out/Dir/b", "3"}}));
+  EXPECT_EQ(ReadTree(around_.path()), (FileTree{{"victim", "mine"},
+                                                {"x/y/out/link", "1"},
+                                                {"x/y/out/Dir/a", "2"},
+                                                {"x/y/out/Dir/b", "3"}}));
 }
 
 TEST_F(CpkExtraction, SaysWhichStepFailedAndLeavesNoPartOfAFile) {
@@ -122,11 +130,20 @@ void Mutate(std::string& bytes, std::mt19937& random) {
     // The two tables and the content each begin a sector.
     const size_t at = (random() % 3 * 2048 + random() % (random() % 4 ? 260 : 2048)) % bytes.size();
     switch (random() % 16) {
-      case 0: bytes.resize(at + 1); break;
-      case 1: bytes.replace(at, 4, 4, '\xFF'); break;
-      case 2: bytes.replace(at, 4, 4, '\0'); break;
-      case 3: bytes.replace(at, 3, random() % 2 ? "..\\" : "../"); break;
-      default: bytes[at] ^= static_cast<char>(random() % 2 ? 1 << random() % 8 : random());
+      case 0:
+        bytes.resize(at + 1);
+        break;
+      case 1:
+        bytes.replace(at, 4, 4, '\xFF');
+        break;
+      case 2:
+        bytes.replace(at, 4, 4, '\0');
+        break;
+      case 3:
+        bytes.replace(at, 3, random() % 2 ? "..\\" : "../");
+        break;
+      default:
+        bytes[at] ^= static_cast<char>(random() % 2 ? 1 << random() % 8 : random());
     }
   }
 }
@@ -144,15 +161,20 @@ TEST_F(CpkExtraction, DamagedArchivesFailInAnOrderlyWay) {
     ASSERT_NE(listing.entries.empty(), listing.error.empty());
     ++outcomes[listing.error];
     for (const CpkEntry& entry : listing.entries) {
-      ASSERT_TRUE((output_ / ToHostPath(entry.path)).lexically_normal().string().starts_with(output_.string() + '/'));
+      ASSERT_TRUE((output_ / ToHostPath(entry.path))
+                      .lexically_normal()
+                      .string()
+                      .starts_with(output_.string() + '/'));
       const CpkContent content = ReadCpkEntry(stream, entry);
-      if (!content.error.empty()) ++outcomes[content.error.substr(0, content.error.size() - entry.path.size())];
+      if (!content.error.empty())
+        ++outcomes[content.error.substr(0, content.error.size() - entry.path.size())];
     }
     if (round % 500 == 0) Extract(damaged);  // the disk is too slow for all
   }
   // Success, the listing's seven failures, and a failed decompression.
   EXPECT_EQ(outcomes.size(), 9u) << testing::PrintToString(outcomes);
-  for (const auto& [name, content] : ReadTree(around_.path())) EXPECT_TRUE(name.starts_with("x/y/out/"));
+  for (const auto& [name, content] : ReadTree(around_.path()))
+    EXPECT_TRUE(name.starts_with("x/y/out/"));
 }
 
 }  // namespace

@@ -43,7 +43,8 @@ std::u16string Normalise(const std::vector<std::u16string_view>& elements) {
     }
   }
   std::u16string path;
-  for (const std::u16string_view element : kept) path.append(path.empty() ? u"" : u"\\").append(element);
+  for (const std::u16string_view element : kept)
+    path.append(path.empty() ? u"" : u"\\").append(element);
   return path;
 }
 
@@ -53,7 +54,8 @@ std::u16string DecodeCpkName(std::string_view bytes) {
   const int size = static_cast<int>(bytes.size());
   std::u16string name(bytes.size(), u'\0');  // neither has fewer bytes than the name has units
   for (const UINT code_page : {CP_UTF8, kShiftJis}) {
-    const int length = MultiByteToWideChar(code_page, MB_ERR_INVALID_CHARS, bytes.data(), size, name.data(), size);
+    const int length =
+        MultiByteToWideChar(code_page, MB_ERR_INVALID_CHARS, bytes.data(), size, name.data(), size);
     if (length > 0) return name.substr(0, length);
   }
   return {};

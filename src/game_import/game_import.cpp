@@ -18,7 +18,8 @@ constexpr char kInstallFolderName[] = "Tavric Veyra Recomp Game";
 constexpr char16_t kCancelled[] = u"GAME IMPORT CANCELLED";
 
 void AskForExecutable(IFileOpenDialog& dialog) {
-  constexpr COMDLG_FILTERSPEC kTypes[] = {{u"Xbox 360 executable", u"*.xex"}, {u"All files", u"*.*"}};
+  constexpr COMDLG_FILTERSPEC kTypes[] = {{u"Xbox 360 executable", u"*.xex"},
+                                          {u"All files", u"*.*"}};
   dialog.SetFileTypes(std::size(kTypes), kTypes);
   dialog.SetTitle(u"Select the legally owned default.xex");
   dialog.SetFileName(u"default.xex");
@@ -55,7 +56,8 @@ const char16_t* FindFaultOfCopy(const fs::path& executable) {
     return u"SELECT DEFAULT.XEX FROM THE ORIGINAL GAME";
   }
   std::error_code ignored;
-  if (!fs::is_directory(orvane::filesystem::SpellAsOnDisk(executable.parent_path() / "data" / "cpk"), ignored)) {
+  if (!fs::is_directory(
+          orvane::filesystem::SpellAsOnDisk(executable.parent_path() / "data" / "cpk"), ignored)) {
     return u"THE SELECTED FOLDER DOES NOT CONTAIN DATA\\CPK";
   }
   return nullptr;

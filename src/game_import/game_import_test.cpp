@@ -33,7 +33,8 @@ class Import : public testing::Test {
     ImportState state{.importing = true};
     RunGameImport({&state, program_, source_, installation_});
     const bool is_complete = state.import_stage.starts_with(u"Game import completed");
-    EXPECT_TRUE(!state.importing && state.import_completed == is_complete && state.import_failed != is_complete);
+    EXPECT_TRUE(!state.importing && state.import_completed == is_complete &&
+                state.import_failed != is_complete);
     EXPECT_EQ(ReadImportedGamePath(program_), is_complete ? installation_ : "");
     return state.import_stage;
   }
@@ -76,8 +77,9 @@ TEST_F(Import, GoesOverAnEarlierOneFromAReadOnlySource) {
 
 TEST_F(Import, NamesInTheSourceLeadNowhereElse) {
   const std::string archive = Pack({{"x", "1"}});
-  const FileTree odd = {{"..\\..\\x", "1"}, {"C:\\x", "1"}, {"\\\\h\\x", "1"}, {"..\\..\\y/z", "1"},
-                        {"..\\..\\z.cpk", archive}, {"\xFF.cpk", archive}, {"...cpk", archive}};
+  const FileTree odd = {
+      {"..\\..\\x", "1"},         {"C:\\x", "1"},        {"\\\\h\\x", "1"},  {"..\\..\\y/z", "1"},
+      {"..\\..\\z.cpk", archive}, {"\xFF.cpk", archive}, {"...cpk", archive}};
   WriteTree(source_, odd);
   EXPECT_EQ(RunWorker(), u"Game import completed: 1 files extracted (0 MiB)");
   EXPECT_EQ(ReadTree(installation_), (FileTree{{"...cpk", archive}, {"extracted/...cpk/x", "1"}}));
@@ -92,7 +94,8 @@ TEST_F(Import, AFailureIsNamedAndNothingIsRecorded) {
   } cases[] = {
       {{{installation_, ""}}, u"Could not create the selected installation folder"},
       {{{installation_ / "DATA", ""}}, u"Copy failed: DATA/CPK/Movie.CPK"},
-      {{{source_ / "z.cpk", "short"}}, u"CPK extraction failed: z.cpk\nThe CPK archive is too small"},
+      {{{source_ / "z.cpk", "short"}},
+       u"CPK extraction failed: z.cpk\nThe CPK archive is too small"},
       {{{program_, ""}}, u"Files extracted, but the installation path could not be saved"},
   };
   for (const auto& row : cases) {
@@ -147,9 +150,12 @@ TEST_F(Import, ChecksTheAnswersBeforeItStarts) {
   EXPECT_EQ(start({}), u"GAME IMPORT CANCELLED");
   EXPECT_EQ(start({executable}), u"GAME IMPORT CANCELLED");
   EXPECT_EQ(start({source_ / "DEFAULT.XEX.tmp"}), u"SELECT DEFAULT.XEX FROM THE ORIGINAL GAME");
-  EXPECT_EQ(start({folder_ / "bare/default.xex"}), u"THE SELECTED FOLDER DOES NOT CONTAIN DATA\\CPK");
+  EXPECT_EQ(start({folder_ / "bare/default.xex"}),
+            u"THE SELECTED FOLDER DOES NOT CONTAIN DATA\\CPK");
   for (const char* inside : {"Game", "GAME", "link", "bare"}) {
-    EXPECT_EQ(start({executable, folder_ / inside}), u"DESTINATION CANNOT BE INSIDE THE ORIGINAL GAME FOLDER") << inside;
+    EXPECT_EQ(start({executable, folder_ / inside}),
+              u"DESTINATION CANNOT BE INSIDE THE ORIGINAL GAME FOLDER")
+        << inside;
   }
   EXPECT_EQ(import.TakeReport().kind, ImportReport::Kind::kIdle);
 

@@ -32,7 +32,8 @@ fs::path ExtractionFolderOf(const fs::path& archive) {
   return "extracted" / archive.parent_path() / (has_name ? archive.stem() : archive.filename());
 }
 
-std::u16string DescribeExtraction(const fs::path& archive, const launcher::cpk::Progress& progress) {
+std::u16string DescribeExtraction(const fs::path& archive,
+                                  const launcher::cpk::Progress& progress) {
   std::u16string text = u"Extracting " + TextOf(archive);
   if (!progress.current_file.empty()) text += u'\n' + progress.current_file;
   if (progress.files_total != 0) {
@@ -68,9 +69,12 @@ class Importer {
         continue;
       }
       SetImportStage(state_, u"Copying " + TextOf(item.path));
-      if (!CopyGameFile(job_.source_folder / item.path, installation_ / item.path)) return FailCopying(item.path);
+      if (!CopyGameFile(job_.source_folder / item.path, installation_ / item.path))
+        return FailCopying(item.path);
       copied += item.size;
-      state_.import_progress = source.total_size ? static_cast<float>(copied) / static_cast<float>(source.total_size) : 1;
+      state_.import_progress =
+          source.total_size ? static_cast<float>(copied) / static_cast<float>(source.total_size)
+                            : 1;
       if (IsArchive(item.path)) archives_.push_back(item.path);
     }
     return !source.failed_at || FailCopying(*source.failed_at);
@@ -79,10 +83,13 @@ class Importer {
   bool ExtractArchives() {
     for (const fs::path& archive : archives_) {
       SetImportStage(state_, u"Reading CPK table: " + TextOf(archive));
-      const CpkExtractResult result = ExtractCpkArchive(
-          orvane::filesystem::SpellAsOnDisk(installation_ / archive), installation_ / ExtractionFolderOf(archive),
-          [&](const auto& progress) { SetImportStage(state_, DescribeExtraction(archive, progress)); });
-      if (!result.ok) return Fail(u"CPK extraction failed: " + TextOf(archive) + u'\n' + result.error);
+      const CpkExtractResult result =
+          ExtractCpkArchive(orvane::filesystem::SpellAsOnDisk(installation_ / archive),
+                            installation_ / ExtractionFolderOf(archive), [&](const auto& progress) {
+                              SetImportStage(state_, DescribeExtraction(archive, progress));
+                            });
+      if (!result.ok)
+        return Fail(u"CPK extraction failed: " + TextOf(archive) + u'\n' + result.error);
       extracted_files_ += result.files;
       extracted_bytes_ += result.bytes;
     }
@@ -94,8 +101,9 @@ class Importer {
       return Fail(u"Files extracted, but the installation path could not be saved");
     }
     state_.import_progress = 1;
-    SetImportStage(state_, ToUtf16Lossy(fmt::format("Game import completed: {} files extracted ({} MiB)",
-                                                    extracted_files_, extracted_bytes_ / kMebibyte)));
+    SetImportStage(state_,
+                   ToUtf16Lossy(fmt::format("Game import completed: {} files extracted ({} MiB)",
+                                            extracted_files_, extracted_bytes_ / kMebibyte)));
     return true;
   }
 

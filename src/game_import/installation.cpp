@@ -35,7 +35,8 @@ class SourceWalk {
   void AddContent(const fs::path& folder) {
     std::vector<fs::path> names;
     std::error_code error;
-    for (fs::directory_iterator at(root_ / folder, error); !error && at != end(at); at.increment(error)) {
+    for (fs::directory_iterator at(root_ / folder, error); !error && at != end(at);
+         at.increment(error)) {
       if (IsUsableName(at->path().filename())) names.push_back(at->path().filename());
     }
     // Without the root there is nothing to import.
@@ -74,12 +75,15 @@ fs::path Resolve(const fs::path& path) {
 }
 
 bool IsSameName(const fs::path& a, const fs::path& b) {
-  const auto wide = [](const fs::path& name) { return orvane::string::ToUtf16Lossy(name.string()); };
+  const auto wide = [](const fs::path& name) {
+    return orvane::string::ToUtf16Lossy(name.string());
+  };
   return CompareStringOrdinal(wide(a).c_str(), -1, wide(b).c_str(), -1, TRUE) == CSTR_EQUAL;
 }
 
 bool BeginsWith(const fs::path& path, const fs::path& start) {
-  return std::mismatch(start.begin(), start.end(), path.begin(), path.end(), IsSameName).first == start.end();
+  return std::mismatch(start.begin(), start.end(), path.begin(), path.end(), IsSameName).first ==
+         start.end();
 }
 
 }  // namespace
@@ -104,7 +108,8 @@ bool CopyGameFile(const fs::path& source, const fs::path& target) {
   std::ifstream input(source, std::ios::binary);
   const std::optional<fs::path> folder = CreateFolders(target.parent_path());
   if (!input || !folder) return false;
-  orvane::FileReplacement output(*folder / target.filename(), {.temporary_suffix = ".copying", .follow_link = false});
+  orvane::FileReplacement output(*folder / target.filename(),
+                                 {.temporary_suffix = ".copying", .follow_link = false});
   const auto block = std::make_unique_for_overwrite<char[]>(kCopyBlockSize);
   while (input && output.error().empty()) {
     input.read(block.get(), kCopyBlockSize);

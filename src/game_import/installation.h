@@ -29,9 +29,11 @@ SourceListing ListSource(const std::filesystem::path& source_folder);
 std::optional<std::filesystem::path> CreateFolders(const std::filesystem::path& folder);
 
 // Takes the place of a file or a link. The copy can be written even when the source cannot.
-[[nodiscard]] bool CopyGameFile(const std::filesystem::path& source, const std::filesystem::path& target);
+[[nodiscard]] bool CopyGameFile(const std::filesystem::path& source,
+                                const std::filesystem::path& target);
 
 // Or is that folder itself. Neither needs to exist.
-bool LiesInside(const std::filesystem::path& install_folder, const std::filesystem::path& game_folder);
+bool LiesInside(const std::filesystem::path& install_folder,
+                const std::filesystem::path& game_folder);
 
 }  // namespace veyra

@@ -30,7 +30,19 @@ static_assert(sizeof(Header) == 32);
 constexpr uint64_t kOrigin = offsetof(Header, rows_offset);
 
 enum class Storage : uint8_t { kZero = 1, kConstant = 3, kPerRow = 5 };  // any other: in no row
-enum class Type : uint8_t { kU8, kS8, kU16, kS16, kU32, kS32, kU64, kS64, kFloat, kString = 10, kData };
+enum class Type : uint8_t {
+  kU8,
+  kS8,
+  kU16,
+  kS16,
+  kU32,
+  kS32,
+  kU64,
+  kS64,
+  kFloat,
+  kString = 10,
+  kData
+};
 
 struct ColumnDescriptor {
   uint8_t flags;
@@ -62,7 +74,8 @@ class TableDecoder {
   TableDecoder(ByteReader reader, const Header& header) : reader_(reader), header_(header) {}
 
   bool IsHeaderSound() const {
-    const uint64_t farthest = std::max<uint32_t>({header_.size, header_.rows_offset, header_.strings_offset, header_.data_offset});
+    const uint64_t farthest = std::max<uint32_t>(
+        {header_.size, header_.rows_offset, header_.strings_offset, header_.data_offset});
     const uint64_t rows = header_.row_count;
     // Cells that take no room would let a small table ask for any amount of memory.
     const uint64_t cells = rows * std::max<uint16_t>(header_.column_count, 1);
@@ -81,8 +94,9 @@ class TableDecoder {
       const auto descriptor = Take<ColumnDescriptor>();
       const auto name = descriptor ? ReadUtfCString(descriptor->name) : std::nullopt;
       if (!name) return false;
-      UtfColumn& column = columns_.emplace_back(UtfColumn{
-          static_cast<Storage>(descriptor->flags >> 4), static_cast<Type>(descriptor->flags & 0xF), *name});
+      UtfColumn& column =
+          columns_.emplace_back(UtfColumn{static_cast<Storage>(descriptor->flags >> 4),
+                                          static_cast<Type>(descriptor->flags & 0xF), *name});
       if (column.storage != Storage::kConstant) continue;
       const std::optional<UtfValue> constant = ReadUtfValue(column.type);
       if (!constant) return false;
@@ -136,17 +150,28 @@ class TableDecoder {
 
   std::optional<UtfValue> ReadUtfValue(Type type) {
     switch (type) {
-      case Type::kU8: return TakeNumber<uint8_t, uint64_t>();
-      case Type::kS8: return TakeNumber<int8_t, int64_t>();
-      case Type::kU16: return TakeNumber<uint16_t, uint64_t>();
-      case Type::kS16: return TakeNumber<int16_t, int64_t>();
-      case Type::kU32: return TakeNumber<uint32_t, uint64_t>();
-      case Type::kS32: return TakeNumber<int32_t, int64_t>();
-      case Type::kU64: return TakeNumber<uint64_t, uint64_t>();
-      case Type::kS64: return TakeNumber<int64_t, int64_t>();
-      case Type::kFloat: return TakeNumber<float, double>();
-      case Type::kString: return TakeString();
-      case Type::kData: return TakeData();
+      case Type::kU8:
+        return TakeNumber<uint8_t, uint64_t>();
+      case Type::kS8:
+        return TakeNumber<int8_t, int64_t>();
+      case Type::kU16:
+        return TakeNumber<uint16_t, uint64_t>();
+      case Type::kS16:
+        return TakeNumber<int16_t, int64_t>();
+      case Type::kU32:
+        return TakeNumber<uint32_t, uint64_t>();
+      case Type::kS32:
+        return TakeNumber<int32_t, int64_t>();
+      case Type::kU64:
+        return TakeNumber<uint64_t, uint64_t>();
+      case Type::kS64:
+        return TakeNumber<int64_t, int64_t>();
+      case Type::kFloat:
+        return TakeNumber<float, double>();
+      case Type::kString:
+        return TakeString();
+      case Type::kData:
+        return TakeData();
     }
     return std::nullopt;
   }

@@ -14,7 +14,8 @@
 namespace veyra {
 
 // Names, texts and data are views into the table: many rows may name one long text.
-using UtfValue = std::variant<uint64_t, int64_t, double, std::string_view, std::span<const uint8_t>>;
+using UtfValue =
+    std::variant<uint64_t, int64_t, double, std::string_view, std::span<const uint8_t>>;
 using UtfRow = std::unordered_map<std::string_view, UtfValue>;
 
 struct UtfTable {

@@ -36,7 +36,8 @@ std::optional<pid_t> StartWithOutputTo(int output, std::vector<std::string> argu
   const int error = posix_spawnp(&child, pointers[0], &actions, nullptr, pointers.data(), environ);
   posix_spawn_file_actions_destroy(&actions);
   if (error == 0) return child;
-  std::fprintf(stderr, "The file dialog needs the program %s: %s\n", pointers[0], std::strerror(error));
+  std::fprintf(stderr, "The file dialog needs the program %s: %s\n", pointers[0],
+               std::strerror(error));
   return std::nullopt;
 }
 
@@ -68,7 +69,8 @@ std::string TranslatePatterns(std::string_view patterns) {
   std::string translated;
   for (const unsigned char character : patterns) {
     if (std::isalpha(character)) {
-      translated += {'[', static_cast<char>(std::tolower(character)), static_cast<char>(std::toupper(character)), ']'};
+      translated += {'[', static_cast<char>(std::tolower(character)),
+                     static_cast<char>(std::toupper(character)), ']'};
     } else {
       translated += static_cast<char>(character == ';' ? ' ' : character);
     }
@@ -148,7 +150,8 @@ class FileOpenDialog final : public ComObject<IFileOpenDialog> {
   }
 
   std::vector<std::string> Arguments() const {
-    std::vector<std::string> arguments = {"yad", "--file", "--center", "--width=900", "--height=600", "--title=" + title_};
+    std::vector<std::string> arguments = {"yad",         "--file",       "--center",
+                                          "--width=900", "--height=600", "--title=" + title_};
     if (options_ & FOS_PICKFOLDERS) arguments.push_back("--directory");
     if (!file_name_.empty()) arguments.push_back("--filename=" + file_name_);
     for (const std::string& filter : filters_) arguments.push_back("--file-filter=" + filter);

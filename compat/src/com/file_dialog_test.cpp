@@ -22,7 +22,8 @@ HRESULT Create(ComPtr<IFileOpenDialog>& dialog) {
 std::filesystem::path ResultOf(const ComPtr<IFileOpenDialog>& dialog) {
   ComPtr<IShellItem> item;
   LPWSTR text;
-  if (FAILED(dialog->GetResult(&item)) || FAILED(item->GetDisplayName(SIGDN_FILESYSPATH, &text))) return {};
+  if (FAILED(dialog->GetResult(&item)) || FAILED(item->GetDisplayName(SIGDN_FILESYSPATH, &text)))
+    return {};
   const std::filesystem::path path(text);
   CoTaskMemFree(text);
   return path;
@@ -59,16 +60,20 @@ TEST_F(FileDialog, PassesItsSettingsUnchangedAndGivesOnlyPathsThatCanBeOpened) {
     const char* name;
     bool exists;
     bool is_given;
-  } cases[] = {{"a ä|b ", true, true}, {"missing", false, false}, {"..\\x", true, false}, {"\xFF", true, false}};
+  } cases[] = {{"a ä|b ", true, true},
+               {"missing", false, false},
+               {"..\\x", true, false},
+               {"\xFF", true, false}};
   for (const auto& row : cases) {
     if (row.exists) WriteText(folder_ / row.name, "");
     script_.Answer({folder_ / row.name});
     EXPECT_EQ(SUCCEEDED(dialog_->Show(nullptr)), row.exists) << row.name;
     EXPECT_EQ(ResultOf(dialog_), row.is_given ? folder_ / row.name : "");
   }
-  EXPECT_THAT(script_.LastArguments(),
-              testing::EndsWith("--title=$(true) 'ä'\n--filename=--help\n"
-                                "--file-filter=Images | *.[xX][eE][xX] *.[bB]2\n--file-filter=All | *\n"));
+  EXPECT_THAT(
+      script_.LastArguments(),
+      testing::EndsWith("--title=$(true) 'ä'\n--filename=--help\n"
+                        "--file-filter=Images | *.[xX][eE][xX] *.[bB]2\n--file-filter=All | *\n"));
   EXPECT_EQ(dialog_->Show(nullptr), HRESULT_FROM_WIN32(ERROR_CANCELLED));
 }
 
@@ -79,9 +84,11 @@ TEST_F(FileDialog, PaintsWhileItWaitsAndLeavesOtherMessages) {
     if (message == WM_PAINT) script->LetGo();
     return DefWindowProcW(window, message, wparam, lparam);
   };
-  const WNDCLASSEXW description{.cbSize = sizeof description, .lpfnWndProc = procedure, .lpszClassName = u"Owner"};
+  const WNDCLASSEXW description{
+      .cbSize = sizeof description, .lpfnWndProc = procedure, .lpszClassName = u"Owner"};
   RegisterClassExW(&description);
-  const HWND owner = CreateWindowExW(0, u"Owner", u"", WS_POPUP, 0, 0, 50, 50, nullptr, nullptr, nullptr, nullptr);
+  const HWND owner =
+      CreateWindowExW(0, u"Owner", u"", WS_POPUP, 0, 0, 50, 50, nullptr, nullptr, nullptr, nullptr);
   script_.Hold();
   PostMessageW(owner, WM_APP, 0, 0);
   InvalidateRect(owner, nullptr, FALSE);

@@ -78,7 +78,8 @@ std::optional<std::u16string> FromShiftJis(std::string_view text, bool is_strict
   char* in = const_cast<char*>(text.data());
   char* out = reinterpret_cast<char*>(result.data());
   size_t in_left = text.size(), out_left = result.size() * sizeof(char16_t);
-  while (iconv(converter, &in, &in_left, &out, &out_left) == static_cast<size_t>(-1) && !is_strict) {
+  while (iconv(converter, &in, &in_left, &out, &out_left) == static_cast<size_t>(-1) &&
+         !is_strict) {
     ++in, --in_left;
     out += sizeof(char16_t), out_left -= sizeof(char16_t);
   }

@@ -34,7 +34,8 @@ TEST(Text, ConvertsBothWaysAndReplacesWhatIsMalformed) {
 TEST(Text, ReadsCodePage932) {
   const auto convert = [](std::string_view text, DWORD flags) {
     WCHAR wide[8];
-    return std::u16string(wide, MultiByteToWideChar(932, flags, text.data(), static_cast<int>(text.size()), wide, 8));
+    return std::u16string(
+        wide, MultiByteToWideChar(932, flags, text.data(), static_cast<int>(text.size()), wide, 8));
   };
   EXPECT_EQ(convert("\x83\x5C\x5C~\xB1\x87\x40", MB_ERR_INVALID_CHARS), u"ソ\\~ｱ①");
   EXPECT_EQ(convert("a\x83", MB_ERR_INVALID_CHARS), u"");

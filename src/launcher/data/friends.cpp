@@ -41,10 +41,8 @@ struct Field {
   T FriendEntry::*member;
 };
 constexpr Field<std::string> kTexts[] = {
-    {"xuid", &FriendEntry::xuid},
-    {"gamertag", &FriendEntry::gamertag},
-    {"radmin_ip", &FriendEntry::radmin_ip},
-    {"rich_presence", &FriendEntry::rich_presence},
+    {"xuid", &FriendEntry::xuid},           {"gamertag", &FriendEntry::gamertag},
+    {"radmin_ip", &FriendEntry::radmin_ip}, {"rich_presence", &FriendEntry::rich_presence},
     {"avatar", &FriendEntry::avatar},
 };
 constexpr Field<int32_t> kCounters[] = {
@@ -60,14 +58,17 @@ constexpr Field<bool> kFlags[] = {
 };
 
 FriendEntry ReadEntry(const toml::table& table) {
-  const PresenceName& name = FindPresence(&PresenceName::word, ReadSettingString(table, "presence", ""));
+  const PresenceName& name =
+      FindPresence(&PresenceName::word, ReadSettingString(table, "presence", ""));
   FriendEntry entry{.presence = name.presence, .rich_presence = std::string(name.display_text)};
-  for (const auto& [key, member] : kTexts) entry.*member = ReadSettingString(table, key, entry.*member);
+  for (const auto& [key, member] : kTexts)
+    entry.*member = ReadSettingString(table, key, entry.*member);
   // Unlike settings, these take no value of another type.
   for (const auto& [key, member] : kCounters) {
     entry.*member = static_cast<int32_t>(table[key].value_exact<int64_t>().value_or(0));
   }
-  for (const auto& [key, member] : kFlags) entry.*member = table[key].value_exact<bool>().value_or(false);
+  for (const auto& [key, member] : kFlags)
+    entry.*member = table[key].value_exact<bool>().value_or(false);
   return entry;
 }
 
@@ -86,21 +87,52 @@ auto RankOf(const FriendEntry& entry) {
 
 std::vector<FriendEntry> SampleFriends() {
   return {
-      {.xuid = "0009000000000001", .gamertag = kWaitingSampleFriend, .radmin_ip = "26.14.80.21",
-       .presence = FriendPresence::InOnlineLobby, .rich_presence = "Waiting in Player Match", .avatar = "amber",
-       .battle_points = 18420, .wins = 128, .losses = 47, .favorite = true, .joinable = true},
-      {.xuid = "0009000000000002", .gamertag = "Quillon", .radmin_ip = "26.52.7.113",
-       .presence = FriendPresence::InMatch, .rich_presence = "Ranked Match - Round 2", .avatar = "cobalt",
-       .battle_points = 12110, .wins = 86, .losses = 52},
-      {.xuid = "0009000000000003", .gamertag = "Mossbank",
-       .presence = FriendPresence::Online, .rich_presence = "Tavric Veyra Recomp", .avatar = "olive",
-       .battle_points = 7650, .wins = 44, .losses = 31},
-      {.xuid = "0009000000000004", .gamertag = "Driftwood",
-       .presence = FriendPresence::Offline, .rich_presence = "Last seen 2 hours ago", .avatar = "slate",
-       .battle_points = 22130, .wins = 192, .losses = 80},
-      {.xuid = "0009000000000005", .gamertag = "Tinderbox", .radmin_ip = "26.190.33.8",
-       .presence = FriendPresence::Online, .rich_presence = "Friend request received", .avatar = "coral",
-       .battle_points = 9400, .wins = 61, .losses = 35, .pending_incoming = true},
+      {.xuid = "0009000000000001",
+       .gamertag = kWaitingSampleFriend,
+       .radmin_ip = "26.14.80.21",
+       .presence = FriendPresence::InOnlineLobby,
+       .rich_presence = "Waiting in Player Match",
+       .avatar = "amber",
+       .battle_points = 18420,
+       .wins = 128,
+       .losses = 47,
+       .favorite = true,
+       .joinable = true},
+      {.xuid = "0009000000000002",
+       .gamertag = "Quillon",
+       .radmin_ip = "26.52.7.113",
+       .presence = FriendPresence::InMatch,
+       .rich_presence = "Ranked Match - Round 2",
+       .avatar = "cobalt",
+       .battle_points = 12110,
+       .wins = 86,
+       .losses = 52},
+      {.xuid = "0009000000000003",
+       .gamertag = "Mossbank",
+       .presence = FriendPresence::Online,
+       .rich_presence = "Tavric Veyra Recomp",
+       .avatar = "olive",
+       .battle_points = 7650,
+       .wins = 44,
+       .losses = 31},
+      {.xuid = "0009000000000004",
+       .gamertag = "Driftwood",
+       .presence = FriendPresence::Offline,
+       .rich_presence = "Last seen 2 hours ago",
+       .avatar = "slate",
+       .battle_points = 22130,
+       .wins = 192,
+       .losses = 80},
+      {.xuid = "0009000000000005",
+       .gamertag = "Tinderbox",
+       .radmin_ip = "26.190.33.8",
+       .presence = FriendPresence::Online,
+       .rich_presence = "Friend request received",
+       .avatar = "coral",
+       .battle_points = 9400,
+       .wins = 61,
+       .losses = 35,
+       .pending_incoming = true},
   };
 }
 
@@ -137,8 +169,9 @@ bool SaveFriends(const fs::path& social_folder, const std::vector<FriendEntry>& 
   EnsureSocialFolders(social_folder);
   toml::array elements;
   for (const FriendEntry& entry : friends) elements.push_back(TableOf(entry));
-  return WriteTomlFileAtomically(social_folder / kFriendsFile,
-                                 toml::table{{"version", kFileVersion}, {"friends", std::move(elements)}});
+  return WriteTomlFileAtomically(
+      social_folder / kFriendsFile,
+      toml::table{{"version", kFileVersion}, {"friends", std::move(elements)}});
 }
 
 bool QueueGameInvite(const fs::path& social_folder, const GameInvite& invite) {

@@ -54,7 +54,8 @@ TEST(Friends, AnyNameIsSavedUnchanged) {
   const TempFolder folder;
   std::vector<FriendEntry> friends;
   for (const char* name : {"\"\"\" '''", "\na\r\nb\n", "<b>&amp;</b>\\", "\U0001F3AE\x7F\t", ""}) {
-    friends.push_back({"1", name, "26.0.0.1", FriendPresence::InMenus, name, "a", -1, 2, 3, true, false, true, true});
+    friends.push_back({"1", name, "26.0.0.1", FriendPresence::InMenus, name, "a", -1, 2, 3, true,
+                       false, true, true});
   }
   ASSERT_TRUE(SaveFriends(folder.path(), friends));
   EXPECT_EQ(LoadFriends(folder.path()), friends);
@@ -73,7 +74,8 @@ TEST(Friends, AnyNameIsSavedUnchanged) {
 
 TEST(Friends, AnInvitationLandsInTheOutbox) {
   const TempFolder folder;
-  ASSERT_TRUE(QueueGameInvite(folder / "social", {"p_1", "from", "me", "to", "s", "", 65535, "now"}));
+  ASSERT_TRUE(
+      QueueGameInvite(folder / "social", {"p_1", "from", "me", "to", "s", "", 65535, "now"}));
   EXPECT_TRUE(PythonFinds(folder / "social/invites/outbox/p_1.toml", R"(t == dict(
       id="p_1", from_xuid="from", from_gamertag="me", to_xuid="to", session_id="s", radmin_ip="",
       port=65535, created_utc="now", consumed=False))"));

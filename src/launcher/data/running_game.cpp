@@ -18,7 +18,8 @@ std::vector<RunningProcess> ListProcesses() {
   if (snapshot == INVALID_HANDLE_VALUE) return {};
   std::vector<RunningProcess> processes;
   PROCESSENTRY32W entry{.dwSize = sizeof entry};
-  for (BOOL more = Process32FirstW(snapshot, &entry); more; more = Process32NextW(snapshot, &entry)) {
+  for (BOOL more = Process32FirstW(snapshot, &entry); more;
+       more = Process32NextW(snapshot, &entry)) {
     processes.push_back({entry.th32ProcessID, entry.szExeFile});
   }
   CloseHandle(snapshot);

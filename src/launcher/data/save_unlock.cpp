@@ -45,7 +45,8 @@ std::optional<UnlockRecord> DecodeRecord(std::string_view text) {
 
 // The text names a folder, so it must not be able to name any other place.
 std::optional<std::string> ReadActiveXuid(const fs::path& saves) {
-  std::string xuid = ReadSettingString(LoadSettingsTable(saves / "profile.toml"), "user_profile_xuid", "");
+  std::string xuid =
+      ReadSettingString(LoadSettingsTable(saves / "profile.toml"), "user_profile_xuid", "");
   const bool is_name = std::ranges::all_of(xuid, [](unsigned char c) { return std::isalnum(c); });
   if (xuid.size() != kXuidLength || !is_name) return std::nullopt;
   return xuid;
@@ -61,7 +62,8 @@ bool IsSave(const fs::directory_entry& entry) {
 std::optional<fs::path> FindActiveSave(const fs::path& saves, std::optional<uint32_t> title_id) {
   const std::optional<std::string> xuid = ReadActiveXuid(saves);
   if (!xuid || !title_id) return std::nullopt;
-  const fs::path root = orvane::filesystem::SpellAsOnDisk(saves / *xuid / fmt::format("{:08X}", *title_id));
+  const fs::path root =
+      orvane::filesystem::SpellAsOnDisk(saves / *xuid / fmt::format("{:08X}", *title_id));
   std::error_code error;
   if (!fs::is_directory(fs::symlink_status(root, error))) return std::nullopt;
   fs::recursive_directory_iterator walk(root, fs::directory_options::skip_permission_denied, error);
@@ -89,8 +91,9 @@ bool WriteFileAtomically(const fs::path& path, std::string_view bytes) {
 bool WriteBackup(const fs::path& folder, std::string_view save) {
   SYSTEMTIME now;
   GetLocalTime(&now);
-  const fs::path path = folder / fmt::format("PYRAL_K_before_unlock_{:04}{:02}{:02}_{:02}{:02}{:02}.bak",
-      now.wYear, now.wMonth, now.wDay, now.wHour, now.wMinute, now.wSecond);
+  const fs::path path =
+      folder / fmt::format("PYRAL_K_before_unlock_{:04}{:02}{:02}_{:02}{:02}{:02}.bak", now.wYear,
+                           now.wMonth, now.wDay, now.wHour, now.wMinute, now.wSecond);
   std::error_code error;
   fs::create_directories(folder, error);
   return !error && !fs::exists(fs::symlink_status(path, error)) && WriteFileAtomically(path, save);

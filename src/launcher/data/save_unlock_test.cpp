@@ -48,7 +48,8 @@ TEST(SaveUnlock, ChangesOnlyTheTablesBytesAndTheMoneyAfterABackup) {
   std::string expected = ReadText(player.save);
   ASSERT_EQ(UnlockActiveSave(player.folder.path(), player.data), kUnlocked);
   ASSERT_EQ(player.Backups().size(), 1u);
-  EXPECT_THAT(player.Backups()[0].filename(), testing::MatchesRegex("PYRAL_K_before_unlock_[0-9]{8}_[0-9]{6}\\.bak"));
+  EXPECT_THAT(player.Backups()[0].filename(),
+              testing::MatchesRegex("PYRAL_K_before_unlock_[0-9]{8}_[0-9]{6}\\.bak"));
   EXPECT_TRUE(ReadText(player.Backups()[0]) == expected);
   const std::string original = expected;
   expected[0xEF37] = 2;
@@ -78,7 +79,8 @@ TEST(SaveUnlock, AnyFailureLeavesTheSaveByteForByte) {
          fs::create_directory_symlink("saves/B13E00000000ABCD", p.folder / "somewhereelse");
          p.SetXuid("'../somewhereelse'");
        }},
-      {__LINE__, u"SAVE FORMAT DID NOT MATCH", [](Player& p) { WriteText(p.save, std::string(74752, 'x')); }},
+      {__LINE__, u"SAVE FORMAT DID NOT MATCH",
+       [](Player& p) { WriteText(p.save, std::string(74752, 'x')); }},
       {__LINE__, kNoBackup, [](Player& p) { WriteText(p.folder / "saves/backups", ""); }},
       {__LINE__, kNoBackup, [](Player& p) { p.disk.emplace(70000); }},
       {__LINE__, kFailed, [](Player& p) { p.data.unlock_table = ""; }},
@@ -120,7 +122,8 @@ TEST(SaveUnlock, DISABLED_InAProgramOfItsOwn) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     for (;;) pause();
   }
-  EXPECT_EQ(RunSaveUnlock(player.folder.path(), player.data), u"CLOSE THE GAME BEFORE EDITING THE SAVE");
+  EXPECT_EQ(RunSaveUnlock(player.folder.path(), player.data),
+            u"CLOSE THE GAME BEFORE EDITING THE SAVE");
   EXPECT_TRUE(ReadText(player.save) == before);
   kill(second_copy, SIGKILL);
   waitpid(second_copy, nullptr, 0);
@@ -131,7 +134,9 @@ TEST(SaveUnlock, WaitsForASecondCopyOfTheProgramToEnd) {
   const TempFolder folder;
   const fs::path copy = folder.path() / folder.path().filename();
   fs::copy_file("/proc/self/exe", copy);
-  const std::string command = copy.string() + " --gtest_also_run_disabled_tests --gtest_filter=*InAProgramOfItsOwn >" + (folder / "output").string();
+  const std::string command =
+      copy.string() + " --gtest_also_run_disabled_tests --gtest_filter=*InAProgramOfItsOwn >" +
+      (folder / "output").string();
   EXPECT_EQ(std::system(command.c_str()), 0);
   EXPECT_THAT(ReadText(folder / "output"), testing::HasSubstr("[  PASSED  ] 1 test"));
 }

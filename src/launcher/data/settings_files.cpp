@@ -19,8 +19,10 @@ constexpr char kConfigFile[] = "veyra.toml";
 constexpr char kLauncherFile[] = "launcher.toml";
 constexpr char kImportedGameKey[] = "imported_game_path";
 
-constexpr std::array<std::string_view, Settings::kResolutionCount> kResolutions = {"720p", "1080p", "1440p", "4k"};
-constexpr std::array<std::string_view, Settings::kPostEffectCount> kPostEffects = {"none", "fxaa", "fxaa_extreme"};
+constexpr std::array<std::string_view, Settings::kResolutionCount> kResolutions = {"720p", "1080p",
+                                                                                   "1440p", "4k"};
+constexpr std::array<std::string_view, Settings::kPostEffectCount> kPostEffects = {"none", "fxaa",
+                                                                                   "fxaa_extreme"};
 constexpr std::array<int32_t, Settings::kFilteringCount> kAnisotropicOverrides = {-1, 3, 5};
 
 constexpr struct {
@@ -35,11 +37,16 @@ constexpr struct {
     {"veyra_achievement_toasts", &Settings::achievement_toasts},
     {"veyra_fast_media_verification", &Settings::fast_media_verification},
 };
-constexpr std::string_view kAlwaysOn[] = {
-    "vsync", "present_letterbox", "async_shader_compilation", "store_shaders",
-    "host_present_from_non_ui_thread", "veyra_preserve_original_timing"};
-constexpr std::string_view kOnForShadows[] = {"occlusion_query_enable", "readback_memexport", "readback_memexport_fast"};
-constexpr std::string_view kScaleKeys[] = {"resolution_scale", "draw_resolution_scale_x", "draw_resolution_scale_y"};
+constexpr std::string_view kAlwaysOn[] = {"vsync",
+                                          "present_letterbox",
+                                          "async_shader_compilation",
+                                          "store_shaders",
+                                          "host_present_from_non_ui_thread",
+                                          "veyra_preserve_original_timing"};
+constexpr std::string_view kOnForShadows[] = {"occlusion_query_enable", "readback_memexport",
+                                              "readback_memexport_fast"};
+constexpr std::string_view kScaleKeys[] = {"resolution_scale", "draw_resolution_scale_x",
+                                           "draw_resolution_scale_y"};
 
 int32_t ReadInt32(const toml::table& table, std::string_view key, int32_t fallback) {
   return static_cast<int32_t>(ReadSettingInt(table, key, fallback));
@@ -63,7 +70,8 @@ void StoreSettings(const Settings& settings, toml::table& table) {
   table.insert_or_assign("monitor", settings.monitor);
   table.insert_or_assign("resolution", kResolutions.at(settings.resolution_index));
   table.insert_or_assign("swap_post_effect", kPostEffects.at(settings.post_effect_index));
-  table.insert_or_assign("anisotropic_override", kAnisotropicOverrides.at(settings.filtering_index));
+  table.insert_or_assign("anisotropic_override",
+                         kAnisotropicOverrides.at(settings.filtering_index));
   table.insert_or_assign("present_effect", settings.scale_index >= 1 ? "cas" : "bilinear");
   table.insert_or_assign("present_cas_additional_sharpness", 0.3);
   table.insert_or_assign("video_mode_refresh_rate", 60.0);
@@ -94,13 +102,19 @@ Settings ReadLauncherSettings(const fs::path& program_folder) {
   const Settings usual;
   Settings settings{
       .display_mode = ReadSettingBool(table, "fullscreen", usual.display_mode == 1),
-      .monitor = std::clamp(ReadInt32(table, "monitor", usual.monitor), 0, Settings::kMonitorCount - 1),
+      .monitor =
+          std::clamp(ReadInt32(table, "monitor", usual.monitor), 0, Settings::kMonitorCount - 1),
       .resolution_index = ReadChoice(table, "resolution", kResolutions, usual.resolution_index),
-      .scale_index = std::clamp(ReadInt32(table, "resolution_scale", usual.scale_index + 1), 1, Settings::kScaleCount) - 1,
-      .post_effect_index = ReadChoice(table, "swap_post_effect", kPostEffects, usual.post_effect_index),
-      .filtering_index = FilteringIndexOf(ReadInt32(table, "anisotropic_override", kAnisotropicOverrides[usual.filtering_index])),
+      .scale_index = std::clamp(ReadInt32(table, "resolution_scale", usual.scale_index + 1), 1,
+                                Settings::kScaleCount) -
+                     1,
+      .post_effect_index =
+          ReadChoice(table, "swap_post_effect", kPostEffects, usual.post_effect_index),
+      .filtering_index = FilteringIndexOf(
+          ReadInt32(table, "anisotropic_override", kAnisotropicOverrides[usual.filtering_index])),
   };
-  for (const auto& [key, field] : kSwitches) settings.*field = ReadSettingBool(table, key, usual.*field);
+  for (const auto& [key, field] : kSwitches)
+    settings.*field = ReadSettingBool(table, key, usual.*field);
   return settings;
 }
 
@@ -111,7 +125,8 @@ bool CollectLauncherSettings(const fs::path& program_folder, const Settings& set
     std::error_code ignored;
     fs::create_directories(program_folder / folder, ignored);
   }
-  return UpdateLauncherFile(program_folder) && WriteSettingsFile(program_folder / kConfigFile, table);
+  return UpdateLauncherFile(program_folder) &&
+         WriteSettingsFile(program_folder / kConfigFile, table);
 }
 
 fs::path ReadImportedGamePath(const fs::path& program_folder) {

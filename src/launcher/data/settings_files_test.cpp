@@ -29,7 +29,8 @@ TEST(SettingsFiles, ReadsEveryValueIntoItsRange) {
       {"monitor = -3\nresolution_scale = -2147483648", {}},
       {"monitor = 4294967299", {.monitor = 3}},
       {"resolution = '720P'\nswap_post_effect = 0", {}},
-      {"resolution = '4k'\nswap_post_effect = 'none'", {.resolution_index = 3, .post_effect_index = 0}},
+      {"resolution = '4k'\nswap_post_effect = 'none'",
+       {.resolution_index = 3, .post_effect_index = 0}},
       {"anisotropic_override = 4", {.filtering_index = 1}},
       {"anisotropic_override = 2", {.filtering_index = 0}},
   };
@@ -42,7 +43,8 @@ TEST(SettingsFiles, ReadsEveryValueIntoItsRange) {
 
 TEST(SettingsFiles, SavesItsKeysAndKeepsAllOthers) {
   const TempFolder folder;
-  WriteText(folder / "veyra.toml", "# mine\nother = \"a\\nb\"\n[monitor]\nx = 1\n[log.levels]\ngpu = [1, 2]");
+  WriteText(folder / "veyra.toml",
+            "# mine\nother = \"a\\nb\"\n[monitor]\nx = 1\n[log.levels]\ngpu = [1, 2]");
   const LauncherSettings settings{0, 4, 2, 2, 2, 1, false, false, true, false, true, false, false};
   ASSERT_TRUE(CollectLauncherSettings(folder.path(), settings));
   EXPECT_EQ(ReadLauncherSettings(folder.path()), settings);
@@ -66,7 +68,9 @@ TEST(SettingsFiles, SavesItsKeysAndKeepsAllOthers) {
   ASSERT_TRUE(RecordImportedGamePath(folder.path(), "/Spiele \"ä\""));
   ASSERT_TRUE(CollectLauncherSettings(folder.path(), {}));
   EXPECT_NE(ReadText(folder / "veyra.toml").find("\"bilinear\""), std::string::npos);
-  EXPECT_TRUE(PythonFinds(folder / "launcher.toml", R"(t == {"skip_launcher": False, "imported_game_path": "/Spiele \"\xe4\""})"));
+  EXPECT_TRUE(
+      PythonFinds(folder / "launcher.toml",
+                  R"(t == {"skip_launcher": False, "imported_game_path": "/Spiele \"\xe4\""})"));
 }
 
 TEST(SettingsFiles, AFileWithATypingErrorIsKept) {
