@@ -61,15 +61,19 @@ std::string MoveErrorText(DWORD error) {
 
 }  // namespace
 
-FileReplacement::FileReplacement(const std::filesystem::path& path) : target_(path) {
+FileReplacement::FileReplacement(const std::filesystem::path& path) : FileReplacement(path, {}) {}
+
+FileReplacement::FileReplacement(const std::filesystem::path& path, const Options& options)
+    : target_(path) {
   std::error_code error;
-  if (std::filesystem::is_symlink(path, error)) {
+  if (options.follow_link && std::filesystem::is_symlink(path, error)) {
     const std::filesystem::path linked = std::filesystem::canonical(path, error);
     if (!error) target_ = linked;
   }
   temporary_ = target_;
-  temporary_ += ".tmp";
+  temporary_ += options.temporary_suffix;
   claims().Take(temporary_);
+  if (std::filesystem::is_symlink(temporary_, error)) std::filesystem::remove(temporary_, error);
   stream_.open(temporary_, std::ios::binary | std::ios::trunc);
   has_temporary_ = CheckStream();
 }
@@ -95,9 +99,13 @@ void FileReplacement::Write(std::string_view bytes) {
   CheckStream();
 }
 
-std::filesystem::path FileReplacement::KeepOldFile(std::string_view suffix) {
+bool FileReplacement::Flush() {
   stream_.flush();
-  if (!CheckStream()) return {};
+  return CheckStream();
+}
+
+std::filesystem::path FileReplacement::KeepOldFile(std::string_view suffix) {
+  if (!Flush()) return {};
   for (int number = 1;; ++number) {
     std::filesystem::path kept = target_;
     kept += number == 1 ? std::string(suffix) : fmt::format("{}{}", suffix, number);

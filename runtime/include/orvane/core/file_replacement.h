@@ -16,6 +16,11 @@ class FileReplacement {
  public:
   // Opens the path with ".tmp" added. A link is followed, and stays a link.
   explicit FileReplacement(const std::filesystem::path& path);
+  struct Options {
+    std::string_view temporary_suffix = ".tmp";
+    bool follow_link = true;  // or else take the link's place
+  };
+  FileReplacement(const std::filesystem::path& path, const Options& options);
   ~FileReplacement();  // without a successful Commit the file stays as it was
   FileReplacement(const FileReplacement&) = delete;
   FileReplacement& operator=(const FileReplacement&) = delete;
@@ -26,6 +31,8 @@ class FileReplacement {
   const std::string& error() const { return error_; }
 
   void Write(std::string_view bytes);
+  // False when any of it could not be written. Only for who wants to know before Commit.
+  [[nodiscard]] bool Flush();
   // For an old file that nobody could read, which may still be worth something to its owner. Call
   // it between Write and Commit: moves the file to its name with the suffix added, and a number
   // from 2 on when that is taken. Empty when there is no old file, or when it cannot be kept, in
