@@ -166,7 +166,7 @@ TEST_F(Import, ChecksTheAnswersBeforeItStarts) {
   EXPECT_EQ(import.TakeReport().kind, ImportReport::Kind::kIdle);
 }
 
-TEST_F(Import, DISABLED_WorksThroughTheRealDialogsWhileSettingsAreSaved) {
+TEST_F(Import, WorksThroughTheRealDialogsWhileSettingsAreSaved) {
   WriteTree(source_, game_);
   fs::create_directories(destination_);
   const compat::TestDesktop desktop;
