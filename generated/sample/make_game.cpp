@@ -12,6 +12,7 @@
 #include "gpu/gpu_commands.h"
 #include "image_data.h"
 #include "scene.h"
+#include "title_database.h"
 #include "tune.h"
 
 namespace {
@@ -33,6 +34,7 @@ void AddImport(Image& image, std::string_view library, const Import& import) {
 }
 
 Image DescribeGame() {
+  constexpr uint32_t kTitleDatabase = 0x82008000;
   constexpr uint32_t kCodeSize = 0x10000;
   Image image = {.entry_point = sample::kStartAddress,
                  .sections = {{".rdata", sample::kReadOnlyData, SectionKind::kReadOnly,
@@ -50,6 +52,7 @@ Image DescribeGame() {
             {.ordinal = kXexExecutableModuleHandle,
              .variable = sample::kReadOnlyData +
                          uint32_t{offsetof(sample::ReadOnlyData, executable_module_handle)}});
+  AddTitleDatabase(image, kTitleDatabase, sample::DescribeTitle());
   return image;
 }
 

@@ -1,4 +1,5 @@
 #include <orvane/kernel/kernel_setup.h>
+#include <orvane/kernel/xam/apps.h>
 #include <orvane/kernel/xam/xam_module.h>
 #include <orvane/kernel/xbdm/xbdm_module.h>
 #include <orvane/kernel/xboxkrnl/xboxkrnl_module.h>
@@ -7,6 +8,7 @@
 namespace orvane {
 
 void DefaultKernelSetup(Runtime*, system::KernelState* kernel_state) {
+  kernel::xam::apps::RegisterApps(kernel_state);
   kernel_state->LoadKernelModule<kernel::xboxkrnl::XboxkrnlModule>();
   kernel_state->LoadKernelModule<kernel::xam::XamModule>();
   kernel_state->LoadKernelModule<kernel::xbdm::XbdmModule>();

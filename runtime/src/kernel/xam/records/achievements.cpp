@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "achievement_toast.h"
+#include "record_files.h"
 
 namespace orvane::kernel::xam {
 namespace {
@@ -73,8 +74,8 @@ class AchievementStore {
       unlocks.push_back(toml::table{{"id", id}, {"unlocked_at_filetime", time}});
     }
     const toml::table root{{"version", 1},
-                           {"xuid", fmt::format("{:016X}", xuid_)},
-                           {"title_id", fmt::format("{:08X}", title_id_)},
+                           {"xuid", Hex64(xuid_)},
+                           {"title_id", Hex32(title_id_)},
                            {"unlocks", std::move(unlocks)}};
     const std::string error = SaveTomlFile(
         path_, root,
@@ -119,8 +120,8 @@ std::optional<AchievementMetadata> FindAchievement(const util::XdbfReader& datab
 
 std::filesystem::path AchievementStorePath(const system::KernelState& kernel_state, uint64_t xuid,
                                            uint32_t title_id) {
-  return kernel_state.content_manager()->root_path() / "achievements" /
-         fmt::format("{:016X}", xuid) / fmt::format("{:08X}.toml", title_id);
+  return kernel_state.content_manager()->root_path() / "achievements" / Hex64(xuid) /
+         fmt::format("{:08X}.toml", title_id);
 }
 
 bool UnlockAchievement(system::KernelState* kernel_state, uint32_t user_index,

@@ -1,12 +1,11 @@
-#include <fmt/core.h>
 #include <orvane/core/toml_file.h>
 #include <orvane/kernel/xam/lan_leaderboard.h>
-#include <orvane/system/kernel_state.h>
-#include <orvane/system/xam/content_manager.h>
 
 #include <algorithm>
 #include <charconv>
 #include <tuple>
+
+#include "record_files.h"
 
 namespace orvane::kernel::xam {
 namespace {
@@ -26,10 +25,6 @@ uint64_t ParseHex(std::string_view text) {
   uint64_t value = 0;
   std::from_chars(text.data(), text.data() + text.size(), value, 16);
   return value;
-}
-
-std::string Hex64(uint64_t value) {
-  return fmt::format("{:016X}", value);
 }
 
 LanPlayerRecord ReadPlayer(toml::node_view<const toml::node> entry) {
@@ -83,9 +78,7 @@ bool RanksHigher(const LanPlayerRecord& a, const LanPlayerRecord& b) {
 }  // namespace
 
 std::filesystem::path LanLeaderboardPath(const system::KernelState& kernel_state) {
-  std::filesystem::path root = kernel_state.content_manager()->root_path();
-  if (!root.has_filename()) root = root.parent_path();  // it ends in a separator
-  return root.parent_path() / "network" / "veyra_lan_leaderboard.toml";
+  return RecordsRoot(kernel_state) / "network" / "veyra_lan_leaderboard.toml";
 }
 
 LanLeaderboard ReadLanLeaderboard(const std::filesystem::path& path) {
@@ -109,7 +102,7 @@ std::string WriteLanLeaderboard(const std::filesystem::path& path,
     entries.push_back(DescribePlayer(player, entries.size() + 1));
   }
   const toml::table root{{"version", 1},
-                         {"title_id", fmt::format("{:08X}", heading.title_id)},
+                         {"title_id", Hex32(heading.title_id)},
                          {"updated_at_utc", heading.updated_at_utc},
                          {"players", std::move(entries)}};
   return SaveTomlFile(path, root, {.keep_old_file = keep_old_file});

@@ -1,0 +1,17 @@
+// The base of the console's online service, which is not there: fixed answers, and no state.
+#pragma once
+
+#include <orvane/system/xam/app_manager.h>
+
+namespace orvane::kernel::xam::apps {
+
+class XLiveBaseApp final : public system::xam::App {
+ public:
+  static constexpr uint32_t kId = 0xFC;
+
+  explicit XLiveBaseApp(system::KernelState* kernel_state) : App(kernel_state, kId) {}
+
+  X_RESULT DispatchMessageSync(uint32_t message_id, uint32_t buffer, uint32_t length) override;
+};
+
+}  // namespace orvane::kernel::xam::apps

@@ -1,0 +1,141 @@
+// Everything that is saved for the player, when the process is killed or the disk fails.
+#include <gmock/gmock.h>
+#include <orvane/core/toml_file.h>
+#include <orvane/kernel/xam/achievements.h>
+#include <orvane/system/xam/user_profile.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <random>
+#include <thread>
+
+#include "lan_database.h"
+#include "testing/captured_log.h"
+#include "testing/long_tests.h"
+#include "testing/running_title.h"
+
+namespace orvane::kernel::xam {
+namespace {
+
+using namespace system::xam;  // NOLINT: half of what is saved
+using testing::ReadText;
+using Files = std::map<std::filesystem::path, std::string>;
+
+constexpr size_t kValueSize = 20'000;  // more than one write
+constexpr uint16_t kAchievementCount = 250;
+
+image_builder::TitleDatabase ManyAchievements() {
+  image_builder::TitleDatabase database;
+  for (uint16_t id = 0; id < kAchievementCount; ++id) database.achievements.push_back({.id = id});
+  return database;
+}
+
+class DurabilityTest : public ::testing::Test {
+ protected:
+  // One of each kind of file; those that are not TOML are full of the number. Returns the results
+  // of those that have one.
+  std::tuple<X_RESULT, X_RESULT, bool> SaveEverything(uint8_t number) {
+    const std::vector<uint8_t> value(kValueSize, number);
+    title_.state().user_profile()->AddSetting(
+        std::make_unique<UserProfile::BinarySetting>(0x63E83FFF, value));
+    database_.EnsureLanPlayer(1, std::to_string(number));
+    CommitLocalMatchRecord(title_.state(), {});
+    XCONTENT_OWNED_DATA record = {{.content_type = kSavedGameContent, .file_name = "save"}};
+    record.title_id = kRunningTitle;
+    record.display_name[0] = number;
+    return {content_.SetContentThumbnail(1, record, value), content_.WriteContentHeader(1, record),
+            UnlockAchievement(&title_.state(), 0, number)};
+  }
+  Files ReadEverything() {
+    Files files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_)) {
+      if (entry.is_regular_file()) files[entry] = ReadText(entry);
+    }
+    return files;
+  }
+  void ExpectWhole(const std::filesystem::path& path, const std::string& bytes) {
+    SCOPED_TRACE(path);
+    if (path.extension() == ".toml") {
+      ASSERT_EQ(ParseToml(bytes).table["version"].value_or(0), 1);
+      ASSERT_TRUE(bytes.ends_with('\n'));
+    } else if (path.extension() == ".header") {
+      ASSERT_EQ(bytes.size(), sizeof(XCONTENT_OWNED_DATA));
+    } else {
+      ASSERT_TRUE(bytes == std::string(kValueSize, bytes[0]));
+    }
+  }
+
+  testing::RunningTitle title_{ManyAchievements()};
+  ContentManager& content_ = *title_.state().content_manager();
+  LanDatabase database_{title_.state()};
+  const std::filesystem::path folder_ = title_.user_data().parent_path();
+};
+
+TEST_F(DurabilityTest, EveryFileIsWholeAfterAKill) {
+  std::mt19937 random(1);
+  for (int round = testing::Rounds(20, 1000); round != 0; --round) {
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const auto start = std::chrono::steady_clock::now();
+    const pid_t child = fork();
+    if (child == 0) {
+      for (uint8_t number = 0; number < kAchievementCount; ++number) {
+        SaveEverything(number);
+        if (number == 0) close(ready[1]);
+      }
+      _exit(0);
+    }
+    close(ready[1]);
+    char nothing;
+    ASSERT_EQ(read(ready[0], &nothing, 1), 0);
+    close(ready[0]);
+    // Somewhere in the next passes, however fast this machine is.
+    std::this_thread::sleep_for((std::chrono::steady_clock::now() - start) * (random() % 200) /
+                                100);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+
+    Files files = ReadEverything();
+    std::erase_if(files, [](const auto& file) { return file.first.extension() == ".tmp"; });
+    ASSERT_GE(files.size(), 6u);
+    for (const auto& [path, bytes] : files) ASSERT_NO_FATAL_FAILURE(ExpectWhole(path, bytes));
+    ASSERT_EQ(content_.ListContent(1, kSavedGameContent).size(), 1u);
+    remove_all(folder_ / "replays");
+    remove_all(folder_ / "user/achievements");  // or there is soon nothing left to unlock
+  }
+}
+
+TEST_F(DurabilityTest, AWriteThatFailsHalfwayLosesNothingAndIsReported) {
+  ASSERT_EQ(SaveEverything(1), std::tuple(0u, 0u, true));
+  const Files before = ReadEverything();
+  const testing::CapturedLog kernel_log(log::krnl_category()), system_log(log::sys_category());
+
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit tight = {50, usual.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &tight);
+  const auto results = SaveEverything(2);
+  setrlimit(RLIMIT_FSIZE, &usual);
+  std::signal(SIGXFSZ, handler);
+
+  EXPECT_EQ(results, std::tuple(2u, 2u, false));
+  EXPECT_TRUE(ReadEverything() == before);
+  const auto too_large = ::testing::Contains(::testing::EndsWith("File too large"));
+  EXPECT_THAT(kernel_log.lines(), too_large.Times(3));
+  EXPECT_THAT(system_log.lines(), too_large.Times(1));
+  EXPECT_EQ(SaveEverything(2), std::tuple(0u, 0u, true));
+}
+
+TEST_F(DurabilityTest, AFolderThatCannotBeMadeIsReported) {
+  for (const char* name : {"user", "network", "replays"}) testing::WriteText(folder_ / name, "");
+  const testing::CapturedLog kernel_log(log::krnl_category(), LogLevel::kError);
+  EXPECT_EQ(SaveEverything(1), std::tuple(2u, 5u, false));
+  EXPECT_THAT(kernel_log.lines(),
+              ::testing::Contains(::testing::EndsWith("Not a directory")).Times(3));
+}
+
+}  // namespace
+}  // namespace orvane::kernel::xam

@@ -1,0 +1,102 @@
+#include <gmock/gmock.h>
+#include <orvane/system/xam/user_profile.h>
+
+#include "testing/running_title.h"
+
+namespace orvane::system::xam {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using ::testing::ElementsAre;
+
+constexpr uint32_t kTitleSetting = 0x63E83FFF;
+
+class UserProfileTest : public ::testing::Test {
+ protected:
+  void TearDown() override { cvar::ResetAllFlags(); }
+
+  static Bytes ValueOf(UserProfile& profile) {
+    return profile.GetSetting(kTitleSetting)->Serialize();
+  }
+  static void Write(UserProfile& profile, Bytes value) {
+    profile.AddSetting(std::make_unique<UserProfile::BinarySetting>(kTitleSetting, value));
+  }
+};
+
+TEST_F(UserProfileTest, TakesOnlyAValidXuid) {
+  constexpr uint64_t kFallback = UserProfile::kFallbackXuid;
+  const std::pair<const char*, uint64_t> kCases[] = {
+      {"0XaB", 0xAB},
+      {"0000E000000000000001", 0xE000000000000001},
+      {"0x", kFallback},
+      {"", kFallback},
+      {"0", kFallback},
+      {" 1", kFallback},
+      {"1 ", kFallback},
+      {"-1", kFallback},
+      {"0040000000000000", kFallback},
+      {"0080000000000000", kFallback},
+      {"10000000000000001", kFallback},
+  };
+  for (const auto& [text, xuid] : kCases) {
+    ASSERT_TRUE(cvar::SetFlagByName("user_profile_xuid", text));
+    EXPECT_EQ(UserProfile().xuid(), xuid) << text;
+  }
+}
+
+TEST_F(UserProfileTest, HasANameThatFitsAndLeadsNowhereElse) {
+  const struct {
+    const char *configured, *name, *folder;
+  } kCases[] = {
+      {"", "User", "User"},
+      {"0123456789abcdef", "0123456789abcde", "0123456789abcde"},
+      {"0123456789abcd\u00E4", "0123456789abcd", "0123456789abcd"},
+      {"../\u00E4 x", "../\u00E4 x", ".._\u00E4 x"},
+      {"..", "..", "__"},
+  };
+  for (const auto& c : kCases) {
+    cvar::SetFlagByName("user_profile_name", c.configured);
+    testing::RunningTitle title;
+    EXPECT_EQ(title.state().user_profile()->name(), c.name);
+    Write(*title.state().user_profile(), {'h', 'i'});
+    EXPECT_EQ(testing::ReadText(title.user_data() / "4F560001/profile" / c.folder / "63E83FFF"),
+              "hi");
+  }
+}
+
+TEST_F(UserProfileTest, AppendsValuesWhileThereIsRoom) {
+  UserProfile profile;
+  Bytes room(10, 0xEE);
+  UserProfile::ExtraData extra = {{room.data(), room.size()}, 0x5000};
+  const auto append = [&](const UserProfile::Setting& setting) {
+    X_USER_DATA record{};
+    setting.Append(record, extra);
+    return std::pair(int(record.type), record.Get<uint64_t>());
+  };
+  using Result = std::pair<int, uint64_t>;
+  EXPECT_EQ(profile.GetSetting(0x10040001), nullptr);
+  EXPECT_EQ(append(*profile.GetSetting(0x10040006)), Result(1, 250ull << 32));
+  EXPECT_EQ(append(UserProfile::FloatSetting(1, 1.0f)), Result(5, 0x3F800000'00000000));
+  EXPECT_EQ(append(*profile.GetSetting(0x402C0011)), Result(4, 0));
+  EXPECT_EQ(append(UserProfile::UnicodeSetting(1, u"ab")), Result(4, 0x6'00005000));
+  EXPECT_EQ(append(UserProfile::BinarySetting(1, Bytes(5, 1))), Result(6, 0));
+  EXPECT_EQ(append(UserProfile::BinarySetting(1, Bytes(3, 2))), Result(6, 0x3'00005006));
+  EXPECT_THAT(room, ElementsAre(0, 'a', 0, 'b', 0, 0, 2, 2, 2, 0xEE));
+}
+
+TEST_F(UserProfileTest, KeepsATitlesSettingForTheNextRunOrAtLeastForThisOne) {
+  testing::RunningTitle title;
+  UserProfile& profile = *title.state().user_profile();
+  EXPECT_FALSE(profile.GetSetting(kTitleSetting)->has_value);
+  Write(profile, {1, 2});
+  create_directory(title.user_data() / "4F560001/profile/User/63E83FFF.tmp");  // saves fail
+  Write(profile, {3});
+  EXPECT_THAT(ValueOf(profile), ElementsAre(3));
+
+  UserProfile next_run;
+  next_run.set_kernel_state(&title.state());
+  EXPECT_THAT(ValueOf(next_run), ElementsAre(1, 2));
+}
+
+}  // namespace
+}  // namespace orvane::system::xam
