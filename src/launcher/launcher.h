@@ -2,12 +2,23 @@
 // imports it and looks after friends and saves. It needs nothing of the runtime.
 #pragma once
 
+#include <filesystem>
+
+#include "launcher/data/save_unlock.h"
+
 namespace veyra {
+
+// What only the application knows.
+struct LauncherSetup {
+  std::filesystem::path game_data_root;  // empty unless the user has named one
+  std::filesystem::path cache_root;      // as the runtime will have it
+  SaveUnlockData save_unlock;
+};
 
 // Shows the launcher until the player starts the game (true) or quits (false). For the UI thread.
 //
 // With PYRAL_RECOMP_DEBUG_HIDDEN set it is true at once. With PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE,
 // which goes first, the window stays hidden and presses PLAY by itself.
-bool RunControllerLauncher();
+bool RunControllerLauncher(const LauncherSetup& setup = {});
 
 }  // namespace veyra

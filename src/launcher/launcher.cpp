@@ -1,0 +1,194 @@
+// The launcher's window, the thread that paces it, and its message loop.
+#include "launcher/launcher.h"
+
+#include <objbase.h>
+#include <orvane/platform/dynamic_library.h>
+#include <orvane/platform/filesystem.h>
+#include <orvane/platform/string.h>
+#include <timeapi.h>
+#include <windows.h>
+
+#include <chrono>
+#include <thread>
+
+#include "launcher/actions.h"
+#include "launcher/drawing/background.h"
+#include "launcher/drawing/frame.h"
+#include "launcher/navigation.h"
+
+namespace veyra {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr UINT kLauncherTickMessage = WM_APP + 0x51;
+constexpr WORD kIconResource = 101;
+constexpr LPCWSTR kClassName = u"TavricVeyraRecompControllerLauncher";
+
+bool IsSwitchSet(LPCWSTR variable) {
+  WCHAR start[2];
+  return GetEnvironmentVariableW(variable, start, std::size(start)) != 0;
+}
+
+int64_t NowNs() {
+  return std::chrono::nanoseconds(Clock::now().time_since_epoch()).count();
+}
+
+// COM for the file dialogs and GDI+ for the drawing, as long as this lives.
+class Libraries {
+ public:
+  Libraries() : has_com_(SUCCEEDED(CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED))) {
+    const Gdiplus::GdiplusStartupInput input;
+    has_gdiplus_ = Gdiplus::GdiplusStartup(&gdiplus_token_, &input, nullptr) == Gdiplus::Ok;
+  }
+  ~Libraries() {
+    if (has_gdiplus_) Gdiplus::GdiplusShutdown(gdiplus_token_);
+    if (has_com_) CoUninitialize();
+  }
+  Libraries(const Libraries&) = delete;
+
+  bool has_gdiplus() const { return has_gdiplus_; }
+
+ private:
+  const bool has_com_;
+  bool has_gdiplus_;
+  ULONG_PTR gdiplus_token_ = 0;
+};
+
+// Sleeps end within a millisecond of their time, as long as this lives.
+class FineTimers {
+ public:
+  FineTimers() {
+    winmm_.Load(u"winmm.dll");
+    Call("timeBeginPeriod");
+  }
+  ~FineTimers() { Call("timeEndPeriod"); }
+
+ private:
+  void Call(const char* name) const {
+    if (const auto function = winmm_.GetSymbol<decltype(&timeBeginPeriod)>(name)) function(1);
+  }
+
+  orvane::DynamicLibrary winmm_;
+};
+
+void RunLauncherTickThread(std::stop_token stop, HWND window) {
+  constexpr std::chrono::nanoseconds kPeriod(16'666'666);
+  constexpr std::chrono::milliseconds kMostToCatchUp(100);
+  const FineTimers fine_timers;
+  for (Clock::time_point deadline = Clock::now(); !stop.stop_requested();) {
+    PostMessageW(window, kLauncherTickMessage, 0, 0);
+    deadline += kPeriod;
+    std::this_thread::sleep_until(deadline);
+    if (const Clock::time_point now = Clock::now(); now - deadline > kMostToCatchUp) deadline = now;
+  }
+}
+
+// What the window's procedure works with.
+struct Session {
+  LauncherWindow launcher;
+  Bitmap background_image;
+  std::jthread tick_thread;
+};
+
+LRESULT LauncherWindowProc(Session& session, UINT message, WPARAM wparam, LPARAM lparam) {
+  LauncherWindow& launcher = session.launcher;
+  switch (message) {
+    case kLauncherTickMessage:
+      TickLauncher(launcher, NowNs());
+      launcher.is_done ? DestroyWindow(launcher.hwnd) : InvalidateRect(launcher.hwnd, nullptr, FALSE);
+      return 0;
+    case WM_INPUT:
+      launcher.controller.OnRawInput(reinterpret_cast<HRAWINPUT>(lparam), NowNs());
+      return 0;
+    case WM_PAINT:
+      PaintLauncher(launcher, session.background_image);
+      return 0;
+    case WM_ERASEBKGND:
+      return 1;
+    case WM_SETCURSOR:
+      SetCursor(nullptr);
+      return 1;
+    case WM_KEYDOWN:
+    case WM_CHAR:
+    case WM_SYSKEYDOWN:
+      return 0;
+    case WM_CLOSE:
+      DestroyWindow(launcher.hwnd);
+      return 0;
+    case WM_DESTROY:
+      session.tick_thread = {};  // stops and joins it
+      PostQuitMessage(0);
+      return 0;
+    default:
+      return DefWindowProcW(launcher.hwnd, message, wparam, lparam);
+  }
+}
+
+LRESULT LauncherWndProc(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+  if (message == WM_NCCREATE) {
+    void* const session = reinterpret_cast<CREATESTRUCTW*>(lparam)->lpCreateParams;
+    static_cast<Session*>(session)->launcher.hwnd = window;
+    SetWindowLongPtrW(window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(session));
+  }
+  auto* const session = reinterpret_cast<Session*>(GetWindowLongPtrW(window, GWLP_USERDATA));
+  return session ? LauncherWindowProc(*session, message, wparam, lparam)
+                 : DefWindowProcW(window, message, wparam, lparam);
+}
+
+// Hidden, in the middle of the primary screen. Null on failure.
+HWND CreateLauncherWindow(Session& session) {
+  const HINSTANCE instance = GetModuleHandleW(nullptr);
+  const WNDCLASSEXW description{.cbSize = sizeof description,
+                                .style = CS_HREDRAW | CS_VREDRAW | CS_OWNDC,
+                                .lpfnWndProc = &LauncherWndProc,
+                                .hInstance = instance,
+                                .hIcon = LoadIconW(instance, MAKEINTRESOURCEW(kIconResource)),
+                                .hbrBackground = static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH)),
+                                .lpszClassName = kClassName};
+  if (!RegisterClassExW(&description) && GetLastError() != ERROR_CLASS_ALREADY_EXISTS) return nullptr;
+  return CreateWindowExW(WS_EX_APPWINDOW, kClassName, u"Tavric Veyra Recomp", WS_POPUP,
+                         (GetSystemMetrics(SM_CXSCREEN) - kLauncherWidth) / 2,
+                         (GetSystemMetrics(SM_CYSCREEN) - kLauncherHeight) / 2, kLauncherWidth,
+                         kLauncherHeight, nullptr, nullptr, instance, &session);
+}
+
+void RunMessageLoop() {
+  for (MSG message; GetMessageW(&message, nullptr, 0, 0) > 0;) {
+    TranslateMessage(&message);
+    DispatchMessageW(&message);
+  }
+}
+
+}  // namespace
+
+bool RunControllerLauncher(const LauncherSetup& setup) {
+  const bool smoke_test = IsSwitchSet(u"PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE");
+  if (IsSwitchSet(u"PYRAL_RECOMP_DEBUG_HIDDEN") && !smoke_test) return true;
+
+  SetProcessDpiAwarenessContext(DPI_AWARENESS_CONTEXT_PER_MONITOR_AWARE_V2);
+  const Libraries libraries;
+  if (!libraries.has_gdiplus()) return false;
+  Session session{.launcher = {orvane::filesystem::GetExecutableFolder(), setup},
+                  .background_image = ComposeBackground(LoadSplash())};
+  LauncherWindow& launcher = session.launcher;
+  const HWND window = CreateLauncherWindow(session);
+  if (!window) return false;
+  Controller::RequestRawInput(window);
+  ShowLauncherToast(launcher, u"FRIENDS ONLINE",
+                    orvane::string::ToUtf16(kWaitingSampleFriend) + u" waits in Player Match");
+
+  ShowCursor(FALSE);
+  ShowWindow(window, smoke_test ? SW_HIDE : SW_SHOWNORMAL);
+  UpdateWindow(window);
+  launcher.last_tick_ns = NowNs();
+  session.tick_thread = std::jthread(RunLauncherTickThread, window);
+  if (smoke_test) Play(launcher);
+  RunMessageLoop();
+
+  launcher.game_import.Wait();
+  ShowCursor(TRUE);
+  return launcher.continue_to_game;
+}
+
+}  // namespace veyra

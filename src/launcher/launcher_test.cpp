@@ -1,0 +1,152 @@
+// The program with its launcher on a desktop, played by keyboard and by pad.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <string>
+
+#include "testing/program_copy.h"
+#include "user/x11/testing/test_desktop.h"
+
+namespace veyra {
+namespace {
+
+namespace fs = std::filesystem;
+using compat::TestDesktop;
+using orvane::testing::Entry;
+using orvane::testing::ProgramCopy;
+using orvane::testing::ReadText;
+using ::testing::HasSubstr;
+
+enum class Page { kMain, kFriends, kList };
+
+class Launcher : public ::testing::Test {
+ protected:
+  explicit Launcher(const char* program = VEYRA_PROGRAM) : program_(program) {}
+
+  void Start(const std::string& environment = "", const std::string& arguments = "") {
+    program_.Start({Entry::kLauncher, environment, arguments});
+    window_ = desktop_.AwaitWindow("Tavric Veyra Recomp");
+    ASSERT_TRUE(Selects(Page::kMain, 0));
+  }
+
+  // Row 0 after another also means that a transition is over, and that presses count again.
+  bool Selects(Page page, LONG row) {
+    constexpr uint32_t kAccent = 0x1EB3FF;
+    return program_.RunUntil([&] {
+      if (page == Page::kFriends) return desktop_.PixelAt(window_, {900, 132 + 78 * row}) > 0xB00000;
+      return desktop_.PixelAt(window_, page == Page::kMain ? POINT{751, 210 + 72 * row}
+                                                           : POINT{603, 150 + 62 * row}) == kAccent;
+    });
+  }
+  bool Leads(const std::string& keys, Page page, LONG row) {
+    desktop_.Press(keys);
+    return Selects(page, row);
+  }
+
+  void ExpectGameWindowOfWidth(LONG width) {
+    const auto window = desktop_.AwaitWindow("veyra");
+    const RECT bounds = desktop_.BoundsOf(window);
+    EXPECT_EQ(bounds.right - bounds.left, width);
+    ASSERT_TRUE(program_.AwaitLog("Staying: "));
+    desktop_.Close(window);
+    EXPECT_EQ(program_.Wait(), 0);
+  }
+
+  TestDesktop desktop_{{.size = {2048, 1200}}};
+  ProgramCopy program_;
+  TestDesktop::WindowId window_ = 0;
+};
+
+TEST_F(Launcher, TheKeyboardReachesEveryPage) {
+  Start();
+  const RECT bounds = desktop_.BoundsOf(window_);
+  EXPECT_EQ(std::tuple(bounds.left, bounds.top, bounds.right, bounds.bottom),
+            std::tuple(384, 240, 1664, 960));
+  EXPECT_FALSE(desktop_.HasState(window_, "_NET_WM_STATE_SKIP_TASKBAR"));
+  ASSERT_TRUE(Leads("Down Return", Page::kFriends, 0));
+  ASSERT_TRUE(Leads("Up", Page::kFriends, 4));
+  ASSERT_TRUE(Leads("Escape", Page::kMain, 0));
+  const std::pair<const char*, LONG> kLastRows[] = {
+      {"Down Down space", 7}, {"Down Down Down Return", 3}, {"Up Up Return", 6}};
+  for (const auto& [keys, last_row] : kLastRows) {
+    ASSERT_TRUE(Leads(keys, Page::kList, 0)) << keys;
+    ASSERT_TRUE(Leads("Up", Page::kList, last_row)) << keys;
+    ASSERT_TRUE(Leads("q", Page::kMain, 0)) << keys;
+  }
+  ASSERT_TRUE(Leads("Up Return", Page::kList, 0));
+  desktop_.Close(window_);
+  EXPECT_EQ(program_.Wait(), 1);
+  EXPECT_EQ(program_.Log(), "");
+}
+
+TEST_F(Launcher, TheGameRunsWithASettingFromTheKeyboard) {
+  program_.Stay();
+  fs::rename(program_ / "game", program_ / "elsewhere");
+  Start("", "--game_data_root elsewhere");
+  ASSERT_TRUE(Leads("Down f", Page::kList, 0));
+  ASSERT_TRUE(Leads("Down Right Escape", Page::kMain, 0));
+  desktop_.Press("Return");
+  ExpectGameWindowOfWidth(1920);
+}
+
+TEST_F(Launcher, AnImportedGameStartsFromItsNewPlace) {
+  const fs::path place = program_ / "Spiele für später";
+  fs::create_directory(place);
+  fs::create_directories(program_ / "game/data/cpk");
+  Start("LC_ALL=C.UTF-8 NO_AT_BRIDGE=1 GSETTINGS_BACKEND=memory");
+  ASSERT_TRUE(Leads("Up Up Return", Page::kList, 0));
+  desktop_.Press("Up Up Return");
+  for (const auto& [title, path] : {std::pair{"Select the legally", program_ / "game/default.xex"},
+                                    {"Choose where", place}}) {
+    desktop_.AwaitWindow(title);
+    desktop_.Press("ctrl+l");
+    desktop_.Run("LC_ALL=C.UTF-8 xdotool type '" + path.string() + "'");
+    desktop_.Press("Return alt+o");
+  }
+  ASSERT_TRUE(program_.RunUntil(
+      [&] { return ReadText(program_ / "launcher.toml").find("Recomp Game") != std::string::npos; }));
+  fs::remove_all(program_ / "game");
+  desktop_.AwaitWindow("Tavric Veyra Recomp");
+  ASSERT_TRUE(Leads("Escape", Page::kMain, 0));
+  desktop_.Press("Return");
+  EXPECT_EQ(program_.Wait(), 0);
+  EXPECT_THAT(program_.Log(), HasSubstr("Game directory: " + place.string()));
+}
+
+class LauncherWithPad : public Launcher {
+ protected:
+  LauncherWithPad() : Launcher(VEYRA_PROGRAM_WITH_PAD) {}
+
+  // With SDL's numbers: 0 is A, 1 B, 10 RB, 12 down and 14 right; axis 1 grows downwards.
+  bool Leads(const char* script, Page page, LONG row) {
+    script_ << script << std::endl;
+    return Selects(page, row);
+  }
+
+  std::ofstream script_{program_ / "pad"};
+};
+
+TEST_F(LauncherWithPad, SetsUpTheGameAndThenPlaysIt) {
+  program_.Stay();
+  Start("VEYRA_PAD_SCRIPT=pad");
+  ASSERT_TRUE(Leads("press 12", Page::kMain, 1));
+  ASSERT_TRUE(Leads("release 12\npress 10", Page::kList, 0));
+  ASSERT_TRUE(Leads("release 10\nmove 1 32767", Page::kList, 1));
+  ASSERT_TRUE(Leads("move 1 0\npress 14\npress 1", Page::kMain, 0));
+  script_ << "release 14\nrelease 1\npress 0" << std::endl;
+  ExpectGameWindowOfWidth(1920);
+  EXPECT_THAT(program_.Log(), HasSubstr("player 1 holds the buttons 1000"));
+}
+
+TEST(LauncherSwitches, HiddenSkipsItUnlessItIsToSmoke) {
+  ProgramCopy program(VEYRA_PROGRAM);
+  EXPECT_EQ(program.Run({.environment = "PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE="}), 0);
+  EXPECT_FALSE(fs::exists(program / "social"));
+  program.UseSampleSettings();
+  EXPECT_EQ(program.Run({.environment = "PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE=1"}), 0);
+  EXPECT_TRUE(fs::exists(program / "social/friends.toml") && fs::exists(program / "launcher.toml"));
+}
+
+}  // namespace
+}  // namespace veyra
