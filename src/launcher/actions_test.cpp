@@ -30,8 +30,8 @@ TEST(InstallationCheck, KnowsEveryPlaceOfTheGame) {
   const struct {
     const char* file;
     bool starts;
-  } kCases[] = {{"default.xex", true},          {"game/default.xex", true},
-                {"named/default.xex", true},    {"imported/DEFAULT.XEX", true},
+  } kCases[] = {{"default.xex", true},           {"game/default.xex", true},
+                {"named/default.xex", true},     {"imported/DEFAULT.XEX", true},
                 {"default.xex/a folder", false}, {"elsewhere/default.xex", false}};
   for (const auto& [file, starts] : kCases) {
     TestLauncher test;

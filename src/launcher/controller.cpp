@@ -70,9 +70,11 @@ uint16_t StickAsButtons(const PadState& pad) {
 // Empty when it cannot be read.
 std::vector<uint8_t> ReadRawInput(HRAWINPUT input) {
   UINT size = 0;
-  if (GetRawInputData(input, RID_INPUT, nullptr, &size, sizeof(RAWINPUTHEADER)) == kFailed) return {};
+  if (GetRawInputData(input, RID_INPUT, nullptr, &size, sizeof(RAWINPUTHEADER)) == kFailed)
+    return {};
   std::vector<uint8_t> bytes(size);
-  const UINT copied = GetRawInputData(input, RID_INPUT, bytes.data(), &size, sizeof(RAWINPUTHEADER));
+  const UINT copied =
+      GetRawInputData(input, RID_INPUT, bytes.data(), &size, sizeof(RAWINPUTHEADER));
   return copied == bytes.size() ? bytes : std::vector<uint8_t>();
 }
 

@@ -41,7 +41,8 @@ TEST(Controller, AHeldButtonOrStickIsOnePress) {
   const struct {
     int16_t position;
     uint16_t presses;
-  } kMoves[] = {{16000, 0}, {16001, kRight}, {32767, 0}, {-16001, kLeft}, {-16000, 0}, {-20000, kLeft}};
+  } kMoves[] = {{16000, 0},      {16001, kRight}, {32767, 0},
+                {-16001, kLeft}, {-16000, 0},     {-20000, kLeft}};
   for (const auto& [position, presses] : kMoves) {
     pad.Move(SDL_GAMEPAD_AXIS_LEFTX, position);
     EXPECT_EQ(controller.TakePresses(0), presses) << position;
@@ -59,7 +60,8 @@ TEST(Controller, RawReportsCountWhileFreshAndWithoutXInput) {
   Controller::RequestRawInput(window);
   Controller controller;
   const auto report_b_then_a = [&](DWORD vendor) {
-    const BYTE reports[] = {1, 128, 128, 0, 0, 0x48, 0, 0, 0, 0, 1, 128, 128, 0, 0, 0x28, 0, 0, 0, 0};
+    const BYTE reports[] = {1, 128, 128, 0, 0, 0x48, 0, 0, 0, 0,
+                            1, 128, 128, 0, 0, 0x28, 0, 0, 0, 0};
     compat::ReportRawInput({vendor, 0x05C4, 0, 1, 5}, reports, 10);
     MSG message;
     ASSERT_TRUE(PeekMessageW(&message, window, WM_INPUT, WM_INPUT, PM_REMOVE));

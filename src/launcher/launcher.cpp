@@ -96,7 +96,8 @@ LRESULT LauncherWindowProc(Session& session, UINT message, WPARAM wparam, LPARAM
   switch (message) {
     case kLauncherTickMessage:
       TickLauncher(launcher, NowNs());
-      launcher.is_done ? DestroyWindow(launcher.hwnd) : InvalidateRect(launcher.hwnd, nullptr, FALSE);
+      launcher.is_done ? DestroyWindow(launcher.hwnd)
+                       : InvalidateRect(launcher.hwnd, nullptr, FALSE);
       return 0;
     case WM_INPUT:
       launcher.controller.OnRawInput(reinterpret_cast<HRAWINPUT>(lparam), NowNs());
@@ -146,7 +147,8 @@ HWND CreateLauncherWindow(Session& session) {
                                 .hIcon = LoadIconW(instance, MAKEINTRESOURCEW(kIconResource)),
                                 .hbrBackground = static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH)),
                                 .lpszClassName = kClassName};
-  if (!RegisterClassExW(&description) && GetLastError() != ERROR_CLASS_ALREADY_EXISTS) return nullptr;
+  if (!RegisterClassExW(&description) && GetLastError() != ERROR_CLASS_ALREADY_EXISTS)
+    return nullptr;
   return CreateWindowExW(WS_EX_APPWINDOW, kClassName, u"Tavric Veyra Recomp", WS_POPUP,
                          (GetSystemMetrics(SM_CXSCREEN) - kLauncherWidth) / 2,
                          (GetSystemMetrics(SM_CYSCREEN) - kLauncherHeight) / 2, kLauncherWidth,

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <string>
 
+#include "game_import/testing/real_dialogs.h"
 #include "testing/program_copy.h"
 #include "user/x11/testing/test_desktop.h"
 
@@ -34,7 +35,8 @@ class Launcher : public ::testing::Test {
   bool Selects(Page page, LONG row) {
     constexpr uint32_t kAccent = 0x1EB3FF;
     return program_.RunUntil([&] {
-      if (page == Page::kFriends) return desktop_.PixelAt(window_, {900, 132 + 78 * row}) > 0xB00000;
+      if (page == Page::kFriends)
+        return desktop_.PixelAt(window_, {900, 132 + 78 * row}) > 0xB00000;
       return desktop_.PixelAt(window_, page == Page::kMain ? POINT{751, 210 + 72 * row}
                                                            : POINT{603, 150 + 62 * row}) == kAccent;
     });
@@ -97,15 +99,11 @@ TEST_F(Launcher, AnImportedGameStartsFromItsNewPlace) {
   Start("LC_ALL=C.UTF-8 NO_AT_BRIDGE=1 GSETTINGS_BACKEND=memory");
   ASSERT_TRUE(Leads("Up Up Return", Page::kList, 0));
   desktop_.Press("Up Up Return");
-  for (const auto& [title, path] : {std::pair{"Select the legally", program_ / "game/default.xex"},
-                                    {"Choose where", place}}) {
-    desktop_.AwaitWindow(title);
-    desktop_.Press("ctrl+l");
-    desktop_.Run("LC_ALL=C.UTF-8 xdotool type '" + path.string() + "'");
-    desktop_.Press("Return alt+o");
-  }
-  ASSERT_TRUE(program_.RunUntil(
-      [&] { return ReadText(program_ / "launcher.toml").find("Recomp Game") != std::string::npos; }));
+  ChooseInDialog(desktop_, "Select the legally owned", program_ / "game/default.xex");
+  ChooseInDialog(desktop_, "Choose where", place);
+  ASSERT_TRUE(program_.RunUntil([&] {
+    return ReadText(program_ / "launcher.toml").find("Recomp Game") != std::string::npos;
+  }));
   fs::remove_all(program_ / "game");
   desktop_.AwaitWindow("Tavric Veyra Recomp");
   ASSERT_TRUE(Leads("Escape", Page::kMain, 0));

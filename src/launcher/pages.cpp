@@ -87,13 +87,14 @@ const Page& Find(LauncherPage page) {
 
 std::u16string_view PageRow::ValueText(const LauncherSettings& settings) const {
   if (const auto* is_on = std::get_if<Switch>(&value)) return settings.**is_on ? u"ON" : u"OFF";
-  if (const auto* choice = std::get_if<Choice>(&value)) return choice->texts[settings.*choice->index];
+  if (const auto* choice = std::get_if<Choice>(&value))
+    return choice->texts[settings.*choice->index];
   return std::get<Command>(value).text;
 }
 
 void PageRow::Step(LauncherSettings& settings, int32_t direction) const {
   if (const auto* is_on = std::get_if<Switch>(&value)) {
-    settings.**is_on = !(settings.**is_on);
+    settings.** is_on = !(settings.**is_on);
   } else if (const auto* choice = std::get_if<Choice>(&value)) {
     const auto count = static_cast<int32_t>(choice->texts.size());
     settings.*choice->index = (settings.*choice->index + count + direction) % count;

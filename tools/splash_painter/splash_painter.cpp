@@ -75,7 +75,8 @@ void PaintWaves(cairo_t* painter) {
     cairo_line_to(painter, kWidth + 20, kHeight + 20);
     Use(painter, AroundSun(1500), {{0.1, color}, {1, 0x0A1430}});
     cairo_fill_preserve(painter);
-    Use(painter, AroundSun(1400), {{0.15, 0xFFC070, 0.9}, {0.5, 0x4FB8F0, 0.4}, {1, 0x2AAAFF, 0.1}});
+    Use(painter, AroundSun(1400),
+        {{0.15, 0xFFC070, 0.9}, {0.5, 0x4FB8F0, 0.4}, {1, 0x2AAAFF, 0.1}});
     cairo_stroke(painter);
     ++wave;
   }

@@ -1,5 +1,5 @@
-// A shell script that takes the place of a program of the desktop as long as this lives, by standing
-// first on PATH. Make it while the test has one thread.
+// A shell script that takes the place of a program of the desktop as long as this lives, by
+// standing first on PATH. Make it while the test has one thread.
 #pragma once
 
 #include <cstdlib>

@@ -2,19 +2,18 @@
 #include <poll.h>
 #include <shobjidl.h>
 #include <signal.h>
-#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <winuser.h>
 
 #include <cctype>
-#include <cstdio>
 #include <cstring>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "com/object.h"
+#include "kernel/process/child_process.h"
 #include "kernel/text.h"
 #include "user/apartment.h"
 #include "user/display.h"
@@ -23,23 +22,6 @@ namespace compat {
 namespace {
 
 constexpr int kPaintIntervalMilliseconds = 15;
-
-std::optional<pid_t> StartWithOutputTo(int output, std::vector<std::string> arguments) {
-  std::vector<char*> pointers;
-  for (std::string& argument : arguments) pointers.push_back(argument.data());
-  pointers.push_back(nullptr);
-  posix_spawn_file_actions_t actions;
-  posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_adddup2(&actions, output, STDOUT_FILENO);
-  posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-  pid_t child;
-  const int error = posix_spawnp(&child, pointers[0], &actions, nullptr, pointers.data(), environ);
-  posix_spawn_file_actions_destroy(&actions);
-  if (error == 0) return child;
-  std::fprintf(stderr, "The file dialog needs the program %s: %s\n", pointers[0],
-               std::strerror(error));
-  return std::nullopt;
-}
 
 // What the child has printed, if it ends well. Its end counts and not the pipe's, which services
 // that it has started may keep open.
@@ -126,7 +108,7 @@ class FileOpenDialog final : public ComObject<IFileOpenDialog> {
     chosen_.clear();
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return E_FAIL;
-    const std::optional<pid_t> child = StartWithOutputTo(ends[1], Arguments());
+    const std::optional<pid_t> child = StartChild(Arguments(), {.output = ends[1]});
     close(ends[1]);
     const std::string answer = child ? AwaitAnswer(*child, ends[0]).value_or("") : "";
     close(ends[0]);

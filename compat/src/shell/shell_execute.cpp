@@ -34,8 +34,8 @@ ULONG_PTR Open(LPCWSTR file, LPCWSTR working_folder) {
 
 }  // namespace
 
-HINSTANCE ShellExecuteW(HWND, LPCWSTR verb, LPCWSTR file, LPCWSTR parameters, LPCWSTR working_folder,
-                        int) {
+HINSTANCE ShellExecuteW(HWND, LPCWSTR verb, LPCWSTR file, LPCWSTR parameters,
+                        LPCWSTR working_folder, int) {
   const bool opens = (!verb || compat::CompareNames(verb, u"open") == 0) && file && !parameters;
   return reinterpret_cast<HINSTANCE>(opens ? Open(file, working_folder) : kNoAssociation);
 }

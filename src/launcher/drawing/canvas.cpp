@@ -145,7 +145,8 @@ void LauncherCanvas::Image(const Bitmap& bitmap, const RECT& part, const RECT& a
 void LauncherCanvas::Text(std::u16string_view text, const Box& box, const Font& font, Color color,
                           StringAlignment alignment) {
   if (text.empty()) return;
-  const auto family = Make(GdipDeleteFontFamily, GdipCreateFontFamilyFromName, u"Segoe UI", nullptr);
+  const auto family =
+      Make(GdipDeleteFontFamily, GdipCreateFontFamilyFromName, u"Segoe UI", nullptr);
   const auto face =
       Make(GdipDeleteFont, GdipCreateFont, family.get(), font.size, font.style, UnitPixel);
   const auto format = Make(GdipDeleteStringFormat, GdipCreateStringFormat, 0, WORD{0});

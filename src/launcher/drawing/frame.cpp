@@ -44,7 +44,8 @@ void DrawTransition(const LauncherWindow& launcher, LauncherCanvas& canvas) {
   const float progress = Saturate(launcher.transition_elapsed / kTransitionSeconds);
   const auto direction = static_cast<float>(launcher.transition_direction);
   if (const float gone = SmootherStep(Saturate(progress / kLeavingEnds)); gone < 1) {
-    DrawLauncherPage(launcher, canvas, launcher.page, -gone * direction * kLeavingDistance, 1 - gone);
+    DrawLauncherPage(launcher, canvas, launcher.page, -gone * direction * kLeavingDistance,
+                     1 - gone);
   }
   const float come = EaseOut(Saturate((progress - kEnteringBegins) / (1 - kEnteringBegins)));
   if (come > 0) {

@@ -1,5 +1,6 @@
 // A frame of the settings page, against the same drawing in plain Cairo and Pango.
 #include <benchmark/benchmark.h>
+#include <minwindef.h>  // before GLib, which defines TRUE only where nobody has
 #include <orvane/platform/string.h>
 #include <pango/pangocairo.h>
 #include <winuser.h>

@@ -56,7 +56,8 @@ struct Frame : TestLauncher, ::testing::Test {
   ::testing::AssertionResult Shows(int x, int y, Color expected) const {
     const Color color = PixelOf(picture, x, y);
     if (IsAbout(color, expected)) return ::testing::AssertionSuccess();
-    return ::testing::AssertionFailure() << (::testing::Message() << std::hex << color << ", not " << expected);
+    return ::testing::AssertionFailure()
+           << (::testing::Message() << std::hex << color << ", not " << expected);
   }
   // Pixels of another colour than the upper left one.
   int CountInk(const RECT& area) const {
@@ -158,8 +159,11 @@ TEST_F(Frame, PagesSlideTheWayTheTransitionGoes) {
     float elapsed;
     int main_offset;  // -1 for a page that is not drawn
     int about_offset;
-  } kCases[] = {{+1, 0.0986f, -66, -1}, {-1, 0.0986f, 66, -1}, {+1, 0.221f, -1, 20},
-                {-1, 0.221f, -1, -20},  {+1, 0.34f, -1, 0}};
+  } kCases[] = {{+1, 0.0986f, -66, -1},
+                {-1, 0.0986f, 66, -1},
+                {+1, 0.221f, -1, 20},
+                {-1, 0.221f, -1, -20},
+                {+1, 0.34f, -1, 0}};
   for (const auto& [direction, elapsed, main_offset, about_offset] : kCases) {
     launcher.StartTransition(About, direction);
     launcher.transition_elapsed = elapsed;

@@ -50,8 +50,8 @@ void DrawDetails(LauncherCanvas& canvas, const FriendEntry& entry) {
   canvas.Text(ToUtf16Lossy("Radmin: " + address), {kLeft, 326}, kSmallFont, kDetailInk);
   canvas.Text(ToUtf16Lossy(record), {kLeft, 355}, kSmallFont, kDetailInk);
   canvas.Text(HintFor(ActionFor(entry)), {kLeft, 430}, kSmallFont, 0xFFFFBA30);
-  canvas.Text(u"Networking is staged only. No live service calls are active.", {kLeft, 462, 220, 54},
-              kSmallFont, kDetailInk);
+  canvas.Text(u"Networking is staged only. No live service calls are active.",
+              {kLeft, 462, 220, 54}, kSmallFont, kDetailInk);
 }
 
 }  // namespace

@@ -56,7 +56,8 @@ void DrawToast(const LauncherToast& toast, LauncherCanvas& canvas) {
   canvas.Fill(shadow, WithAlpha(128 * opacity, 0x000000));
   canvas.Fill(card, Gradient{WithAlpha(alpha, 0x343637), WithAlpha(alpha, 0x111212)});
   canvas.Outline(card, {WithAlpha(alpha, 0xABAEB0), 1});
-  canvas.Line({x + 17, y + 1.5f}, {x + width - 17, y + 1.5f}, {WithAlpha(145 * opacity, 0xEBECED), 1});
+  canvas.Line({x + 17, y + 1.5f}, {x + width - 17, y + 1.5f},
+              {WithAlpha(145 * opacity, 0xEBECED), 1});
   DrawBadge(canvas, x + 12, alpha);
   canvas.Text(toast.caption, {x + 80, 627, 288, 19}, kCaptionFont, WithAlpha(alpha, 0xCDCFCF));
   canvas.Text(toast.message, {x + 80, 645, 288, 36}, kMessageFont, WithAlpha(alpha, 0xFFFFFF));

@@ -14,7 +14,8 @@ std::optional<pid_t> StartChild(std::vector<std::string> arguments, const ChildO
   pointers.push_back(nullptr);
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
-  if (options.output >= 0) posix_spawn_file_actions_adddup2(&actions, options.output, STDOUT_FILENO);
+  if (options.output >= 0)
+    posix_spawn_file_actions_adddup2(&actions, options.output, STDOUT_FILENO);
   if (!options.working_folder.empty()) {
     posix_spawn_file_actions_addchdir_np(&actions, options.working_folder.c_str());
   }
