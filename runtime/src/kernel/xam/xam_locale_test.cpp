@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
-#include <orvane/kernel/imports.h>
 #include <orvane/kernel/xam/xam_locale.h>
-#include <orvane/ppc/context.h>
 
 #include <algorithm>
 
+#include "testing/guest_caller.h"
 #include "testing/kernel_test.h"
 
 namespace orvane::kernel::xam {
@@ -12,29 +11,22 @@ namespace {
 
 class LocaleTest : public testing::KernelTest {
  protected:
-  void SetUp() override { buffer_ = AllocateGuest<Buffer>(&address_); }
   void TearDown() override { cvar::ResetFlag("user_country"); }
 
-  static uint32_t Call(PPCFunc* function, std::vector<uint32_t> arguments = {}) {
-    PPCContext context{};
-    for (size_t i = 0; i < arguments.size(); ++i) context.r(3 + i) = arguments[i];
-    function(context, memory().TranslateVirtual(0));
-    return static_cast<uint32_t>(context.r3);
-  }
   // Empty for an id without one.
-  std::string Code(PPCFunc* function, std::vector<uint32_t> ids) {
-    buffer_->fill(u'#');
-    ids.insert(ids.end(), {6, address_});
-    const uint32_t result = Call(function, ids);
-    EXPECT_TRUE(result == 0 || (result == 0x80070490 && buffer_->front() == u'#'));
+  std::string Code(PPCFunc* function, auto... ids) {
+    buffer_.fill(u'#');
+    const uint64_t result = call_(function, {uint64_t(ids)..., 6, address_});
+    EXPECT_TRUE(result == 0 || (result == 0x80070490 && buffer_.front() == u'#'));
     std::string code;
-    for (size_t i = 0; result == 0 && (*buffer_)[i] != 0; ++i) code += char((*buffer_)[i]);
+    for (size_t i = 0; result == 0 && buffer_[i] != 0; ++i) code += char(buffer_[i]);
     return code;
   }
 
   using Buffer = std::array<be<char16_t>, 8>;
-  Buffer* buffer_;
-  uint32_t address_;
+  testing::GuestCaller call_;
+  const uint32_t address_ = call_.Reserve(sizeof(Buffer));
+  Buffer& buffer_ = call_.At<Buffer>(address_);
 };
 
 TEST_F(LocaleTest, TablesAgreeWithEachOtherForEveryId) {
@@ -43,41 +35,41 @@ TEST_F(LocaleTest, TablesAgreeWithEachOtherForEveryId) {
   };
   std::array<uint32_t, 256> locale_of_country{};
   for (uint32_t locale = 1; locale < 44; ++locale) {
-    locale_of_country[Call(__imp__XamGetOnlineCountryFromLocale, {locale})] = locale;
+    locale_of_country[call_(__imp__XamGetOnlineCountryFromLocale, {locale})] = locale;
   }
   for (uint32_t id = 0; id < 256; ++id) {
     SCOPED_TRACE(id);
-    const std::string online = Code(__imp__XamGetOnlineCountryString, {id + 0x100});
+    const std::string online = Code(__imp__XamGetOnlineCountryString, id + 0x100);
     EXPECT_EQ(online.empty(), id > 236 || is_among(id, {17, 94, 112, 116, 145, 160, 195, 231}));
-    EXPECT_EQ(Code(__imp__XamGetCountryString, {id}), id < 111 ? online : id == 111 ? "ZZ" : "");
-    EXPECT_EQ(Call(__imp__XamGetCountryFromOnlineCountry, {id}),
+    EXPECT_EQ(Code(__imp__XamGetCountryString, id), id < 111 ? online : id == 111 ? "ZZ" : "");
+    EXPECT_EQ(call_(__imp__XamGetCountryFromOnlineCountry, {id}),
               id == 236 ? 111 : (id < 111 && !online.empty()) * id);
-    EXPECT_EQ(Call(__imp__XamGetLocaleFromOnlineCountry, {id}), locale_of_country[id]);
+    EXPECT_EQ(call_(__imp__XamGetLocaleFromOnlineCountry, {id}), locale_of_country[id]);
 
-    const std::string locale = Code(__imp__XamGetLocaleString, {id});
-    const uint32_t country = Call(__imp__XamGetOnlineCountryFromLocale, {id});
+    const std::string locale = Code(__imp__XamGetLocaleString, id);
+    const uint32_t country = call_(__imp__XamGetOnlineCountryFromLocale, {id});
     EXPECT_EQ(locale.empty(), id > 43);
     if (id == 0 || id > 43) {
       EXPECT_EQ(country, id == 0 ? 2u : 0u);
     } else {
-      EXPECT_EQ(Code(__imp__XamGetOnlineCountryString, {country}), locale);
+      EXPECT_EQ(Code(__imp__XamGetOnlineCountryString, country), locale);
     }
 
-    const std::string language = Code(__imp__XamGetLanguageString, {id});
-    const std::string online_language = Code(__imp__XamGetOnlineLanguageString, {id});
+    const std::string language = Code(__imp__XamGetLanguageString, id);
+    const std::string online_language = Code(__imp__XamGetOnlineLanguageString, id);
     EXPECT_EQ(language.empty(), id > 17 || id == 10);
     EXPECT_EQ(online_language.empty(), id > 60);
-    const uint32_t spoken = Call(__imp__XamGetLanguageFromOnlineLanguage, {id});
+    const uint32_t spoken = call_(__imp__XamGetLanguageFromOnlineLanguage, {id});
     if (spoken != 1) {  // English stands in for what the console lacks
-      EXPECT_EQ(Code(__imp__XamGetLanguageString, {spoken}), id > 60 ? "zz" : online_language);
+      EXPECT_EQ(Code(__imp__XamGetLanguageString, spoken), id > 60 ? "zz" : online_language);
     }
-    EXPECT_EQ(Code(__imp__XamGetLanguageLocaleString, {id, 36}),
+    EXPECT_EQ(Code(__imp__XamGetLanguageLocaleString, id, 36),
               language.empty() ? "" : language + "-US");
-    EXPECT_EQ(Code(__imp__XamGetOnlineLanguageAndCountryString, {3, id}),
+    EXPECT_EQ(Code(__imp__XamGetOnlineLanguageAndCountryString, 3, id),
               online.empty() ? "" : "de-" + online);
 
     cvars::user_country() = id + 0x100;
-    EXPECT_EQ(Call(__imp__XamGetLocale), id < 111 ? locale_of_country[id] : id == 111 ? 38 : 36);
+    EXPECT_EQ(call_(__imp__XamGetLocale), id < 111 ? locale_of_country[id] : id == 111 ? 38 : 36);
   }
 }
 
@@ -88,12 +80,12 @@ TEST_F(LocaleTest, HeedsLimitsAndLengths) {
       {50, 49, 255, 36}, {50, 50, 18, 36}, {50, 50, 19, 19}, {120, 200, 0, 0}, {120, 100, 255, 36}};
   for (const auto& c : kCases) {
     cvars::user_country() = c.country;
-    EXPECT_EQ(Call(__imp__XamGetLocaleEx, {c.country_limit, c.locale_limit}), c.locale);
+    EXPECT_EQ(call_(__imp__XamGetLocaleEx, {c.country_limit, c.locale_limit}), c.locale);
   }
-  EXPECT_EQ(Call(__imp__XamGetCountryString, {103, 2, address_}), 0x8007007Au);
-  EXPECT_EQ(Call(__imp__XamGetCountryString, {17, 0xFFFFFFFF, address_}), 0x80070057u);
-  EXPECT_EQ(Call(__imp__XamGetCountryString, {103, 3, 0}), 0x80070057u);
-  EXPECT_EQ(Call(__imp__XamGetCountryString, {103, 3, address_}), 0u);
+  EXPECT_EQ(call_(__imp__XamGetCountryString, {103, 2, address_}), 0x8007007Au);
+  EXPECT_EQ(call_(__imp__XamGetCountryString, {17, 0xFFFFFFFF, address_}), 0x80070057u);
+  EXPECT_EQ(call_(__imp__XamGetCountryString, {103, 3, 0}), 0x80070057u);
+  EXPECT_EQ(call_(__imp__XamGetCountryString, {103, 3, address_}), 0u);
 }
 
 }  // namespace

@@ -165,9 +165,11 @@ TEST_F(SearchTest, UsesBoundedGuestMemoryAndFreesNothingEarly) {
     Send(kSearch, {0, 0, 64, 0, 0, 0, kRoom, out_});
     ASSERT_EQ(free_pages - FreePages(), std::min(kPagesKept, round * kPagesEach));
   }
+  const uint32_t room_for_the_message = Put();
   for (uint32_t size = 1 << 28; size >= 4096; size /= 2) {
     while (title_.memory().SystemAlloc(size, 32)) continue;
   }
+  title_.memory().SystemFree(room_for_the_message);
   Send(kSearch, {0, 0, 64, 0, 0, 0, kRoom, out_});
   EXPECT_EQ(WordAt(out_), 64u);
   EXPECT_EQ(Get(Result(0) + 76, 4), Words(4));
