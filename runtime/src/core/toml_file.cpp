@@ -88,7 +88,7 @@ std::string SaveTomlFile(const std::filesystem::path& path, const toml::table& t
 
   FileReplacement file(path);
   file.Write(text);
-  if (options.keep_old_file) file.KeepOldFile(".damaged");
+  if (options.keep_old_file) file.KeepOldFile(options.kept_suffix);
   return file.Commit() ? std::string() : file.error();
 }
 

@@ -79,8 +79,8 @@ TEST(SettingsFiles, AFileWithATypingErrorIsKept) {
   WriteText(folder / "launcher.toml", "imported_game_path = /x");
   EXPECT_EQ(ReadImportedGamePath(folder.path()), "");
   ASSERT_TRUE(CollectLauncherSettings(folder.path(), {}));
-  EXPECT_EQ(ReadText(folder / "veyra.toml.damaged"), "mine = ");
-  EXPECT_EQ(ReadText(folder / "launcher.toml.damaged"), "imported_game_path = /x");
+  EXPECT_EQ(ReadText(folder / "veyra.toml.unreadable"), "mine = ");
+  EXPECT_EQ(ReadText(folder / "launcher.toml.unreadable"), "imported_game_path = /x");
 }
 
 TEST(SettingsFiles, ASaveEndsAtAFileThatCannotBeReplaced) {

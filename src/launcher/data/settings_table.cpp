@@ -34,7 +34,9 @@ bool WriteTomlFileAtomically(const std::filesystem::path& path, const toml::tabl
   std::filesystem::create_directories(path.parent_path(), ignored);
   const bool is_damaged =
       std::filesystem::is_regular_file(path, ignored) && orvane::ReadTomlFile(path).is_damaged();
-  return orvane::SaveTomlFile(path, table, {.first_line = first_line, .keep_old_file = is_damaged})
+  return orvane::SaveTomlFile(
+             path, table,
+             {.first_line = first_line, .keep_old_file = is_damaged, .kept_suffix = ".unreadable"})
       .empty();
 }
 

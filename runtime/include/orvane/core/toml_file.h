@@ -39,6 +39,8 @@ std::string FormatToml(const toml::table& table);
 struct TomlSaveOptions {
   std::string_view first_line;  // a comment with its "#"
   bool keep_old_file = false;   // as the file's name plus ".damaged"
+  // In place of that suffix.
+  std::string_view kept_suffix = ".damaged";
 };
 // Replaces the file as a whole, in a folder that exists. Returns what went wrong, or an empty text.
 // A table that could not be read back, say with broken UTF-8 in it, is refused.
