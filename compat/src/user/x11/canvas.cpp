@@ -68,12 +68,12 @@ void Canvas::ReleaseMemory() {
 }
 
 // In bands that the smallest limit on a request allows, so that other threads get a word in.
-void Canvas::PutThroughSocket(std::span<const uint32_t> pixels) {
+void Canvas::PutThroughSocket() {
   constexpr size_t kMostPixels = 65'000;
   const size_t band_height = std::max<size_t>(kMostPixels / width_, 1);
   for (size_t top = 0; top < height_; top += band_height) {
     const size_t rows = std::min(band_height, height_ - top);
-    const auto band = pixels.subspan(top * width_, rows * width_);
+    const auto band = std::span(unshared_picture_).subspan(top * width_, rows * width_);
     xcb_put_image(connection_.xcb(), XCB_IMAGE_FORMAT_Z_PIXMAP, window_, context_, width_,
                   static_cast<uint16_t>(rows), 0, static_cast<int16_t>(top), /*left_pad=*/0,
                   Connection::kDepth, static_cast<uint32_t>(band.size_bytes()),
@@ -97,13 +97,28 @@ void Canvas::Show(std::span<const uint32_t> pixels, uint32_t width) {
 
   shares_memory_ = shares_memory_ && ShareMemory(2 * pixels.size_bytes());
   if (shares_memory_) {
-    const size_t offset = half_ * (memory_.size() / 2);
-    std::memcpy(&memory_[offset], pixels.data(), pixels.size_bytes());
+    std::memcpy(memory_.data() + OffsetOfHalf(), pixels.data(), pixels.size_bytes());
+  } else {
+    unshared_picture_.assign(pixels.begin(), pixels.end());
+  }
+  Put();
+}
+
+void Canvas::ShowAgain() {
+  std::lock_guard guard(lock_);
+  if (!receipts_[half_]) return;  // there was no picture yet
+  xcb_discard_reply(connection_.xcb(), receipts_[half_]->sequence);
+  Put();
+}
+
+void Canvas::Put() {
+  xcb_connection_t* const xcb = connection_.xcb();
+  if (shares_memory_) {
     xcb_shm_put_image(xcb, window_, context_, width_, height_, 0, 0, width_, height_, 0, 0,
                       Connection::kDepth, XCB_IMAGE_FORMAT_Z_PIXMAP, /*send_event=*/false, segment_,
-                      static_cast<uint32_t>(offset));
+                      static_cast<uint32_t>(OffsetOfHalf()));
   } else {
-    PutThroughSocket(pixels);
+    PutThroughSocket();
   }
   receipts_[half_] = xcb_get_input_focus(xcb);
   connection_.Flush();

@@ -17,9 +17,9 @@ namespace compat::x11 {
 namespace {
 
 constexpr char kUnicodeLocale[] = "en_US.UTF-8";
+constexpr xcb_keycode_t kFirstKeycode = 8;
 
 BYTE ScanCodeOf(xcb_keycode_t code) {
-  constexpr xcb_keycode_t kFirstKeycode = 8;
   return static_cast<BYTE>(code - kFirstKeycode);
 }
 
@@ -121,6 +121,19 @@ void Keyboard::OnKey(const xcb_key_press_event_t& event, bool is_down) {
   xkb_state_update_mask(state_.get(), modifiers, 0, 0, 0, 0, layout);
   const BYTE key = held_.try_emplace(code, VirtualKeyFor(code)).first->second;
   ReportKey({.key = key, .scan_code = ScanCodeOf(code), .characters = TextFor(code)});
+}
+
+void Keyboard::OnHeldKeys(const xcb_keymap_notify_event_t& event) {
+  if (!state_) return;
+  for (size_t bit = 0; bit < std::size(event.keys) * 8; ++bit) {
+    const auto code = static_cast<xcb_keycode_t>(kFirstKeycode + bit);
+    if (!(event.keys[bit / 8] >> bit % 8 & 1)) continue;
+    const BYTE key = VirtualKeyFor(code);
+    const bool is_modifier = key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU;
+    if (is_modifier && held_.try_emplace(code, key).second) {
+      ReportKey({.key = key, .scan_code = ScanCodeOf(code)});
+    }
+  }
 }
 
 void Keyboard::Release(xcb_keycode_t code) {

@@ -18,6 +18,8 @@ class Keyboard {
   explicit Keyboard(Connection& connection);
 
   void OnKey(const xcb_key_press_event_t& event, bool is_down);
+  // The modifiers among them went down elsewhere, and count all the same.
+  void OnHeldKeys(const xcb_keymap_notify_event_t& event);
   void OnOtherEvent(const xcb_generic_event_t& event);
   // Nothing more will be heard of the keys that are held.
   void OnKeyboardLost();

@@ -15,7 +15,7 @@ namespace {
 constexpr uint32_t kEvents = NativeWindow::kPointerEvents | XCB_EVENT_MASK_KEY_PRESS |
                              XCB_EVENT_MASK_KEY_RELEASE | XCB_EVENT_MASK_EXPOSURE |
                              XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_FOCUS_CHANGE |
-                             XCB_EVENT_MASK_PROPERTY_CHANGE;
+                             XCB_EVENT_MASK_KEYMAP_STATE | XCB_EVENT_MASK_PROPERTY_CHANGE;
 
 constexpr std::string_view kState = "_NET_WM_STATE";
 constexpr std::string_view kFullscreen = "_NET_WM_STATE_FULLSCREEN";
@@ -205,7 +205,10 @@ std::optional<PlacementReport> NativeWindow::ReadPlacement() {
     return std::ranges::count(states, connection_.Atom(state)) != 0;
   };
   placement_.is_minimized = has("_NET_WM_STATE_HIDDEN");
-  placement_.is_maximized = has(kFullWidth) && has(kFullHeight);
+  // A fullscreen that the user has got from the window manager is the like for the program: a size
+  // that is not the window's own.
+  placement_.is_maximized =
+      (has(kFullWidth) && has(kFullHeight)) || (has(kFullscreen) && placement_.has_frame);
   if (!placement_.is_minimized) placement_.bounds = *bounds;
   const DWORD state =
       placement_.is_minimized ? WS_MINIMIZE : (placement_.is_maximized ? WS_MAXIMIZE : 0);

@@ -7,6 +7,7 @@
 // is at rest, and the server is asked.
 #pragma once
 
+#include <bitset>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -59,6 +60,8 @@ class X11Display final : public Display {
   void OnEvent(const xcb_generic_event_t& event);
   void OnPointer(const xcb_motion_notify_event_t& event, UINT message, int detail = 0);
   void OnButton(const xcb_button_press_event_t& event, bool is_down);
+  void ReleaseButtons(HWND handle);
+  void OnExpose(const xcb_expose_event_t& event);
   void OnFocus(const xcb_focus_in_event_t& event, bool is_in);
   void OnConfigure(const xcb_configure_notify_event_t& event);
   void OnPlacementNews(xcb_window_t id);
@@ -76,6 +79,8 @@ class X11Display final : public Display {
   uint16_t probe_width_ = 1;
   bool is_probing_ = false;
   bool shows_cursor_ = true;
+  MouseReport last_mouse_report_{};
+  std::bitset<256> held_buttons_;  // by the server's numbers
   HWND focus_ = nullptr;
   bool is_keyboard_away_ = false;  // another client has grabbed it
   HWND capture_ = nullptr;         // as the program wants it

@@ -62,6 +62,9 @@ TEST(X11Display, PicturesLieAtTheTopLeftOnBlack) {
       }
       display().ShowPicture(window.handle, picture, static_cast<uint32_t>(width));
       EXPECT_TRUE(Await([&] { return desktop.Screenshot(id).pixels == expected; })) << width;
+      // Programs count on the desktop to keep what they have presented.
+      desktop.Run("xrefresh");
+      EXPECT_TRUE(Await([&] { return desktop.Screenshot(id).pixels == expected; })) << "uncovered";
     }
   }
 }

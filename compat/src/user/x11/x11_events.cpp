@@ -37,6 +37,9 @@ void X11Display::OnEvent(const xcb_generic_event_t& event) {
     case XCB_KEY_PRESS:
     case XCB_KEY_RELEASE:
       return keyboard_.OnKey(As<xcb_key_press_event_t>(event), type == XCB_KEY_PRESS);
+    case XCB_KEYMAP_NOTIFY:  // follows the focus, and the pointer, into a window
+      if (focus_ && !is_keyboard_away_) keyboard_.OnHeldKeys(As<xcb_keymap_notify_event_t>(event));
+      return;
     case XCB_BUTTON_PRESS:
     case XCB_BUTTON_RELEASE:
       return OnButton(As<xcb_button_press_event_t>(event), type == XCB_BUTTON_PRESS);
@@ -50,12 +53,14 @@ void X11Display::OnEvent(const xcb_generic_event_t& event) {
     case XCB_FOCUS_OUT:
       return OnFocus(As<xcb_focus_in_event_t>(event), type == XCB_FOCUS_IN);
     case XCB_EXPOSE:
-      InvalidateRect(HandleOf(As<xcb_expose_event_t>(event).window), nullptr, FALSE);
-      return;
+      return OnExpose(As<xcb_expose_event_t>(event));
     case XCB_CONFIGURE_NOTIFY:
       return OnConfigure(As<xcb_configure_notify_event_t>(event));
     case XCB_MAP_NOTIFY:
       return OnPlacementNews(As<xcb_map_notify_event_t>(event).window);
+    case XCB_REPARENT_NOTIFY:  // a window manager that has gone takes its answer with it
+      if (HandleOf(As<xcb_reparent_notify_event_t>(event).window)) SendProbe();
+      return;
     case XCB_DESTROY_NOTIFY:  // by somebody else, if it is still known
       return ReportCloseRequest(HandleOf(As<xcb_destroy_notify_event_t>(event).window));
     case XCB_PROPERTY_NOTIFY: {
@@ -79,19 +84,41 @@ void X11Display::OnEvent(const xcb_generic_event_t& event) {
 // Events of buttons and of entering begin as those of motion do.
 void X11Display::OnPointer(const xcb_motion_notify_event_t& event, UINT message, int detail) {
   UpdateGrab();
-  ReportMouse({.window = HandleOf(event.event),
-               .position = {event.event_x, event.event_y},
-               .screen_position = {event.root_x, event.root_y},
-               .message = message,
-               .detail = detail});
+  last_mouse_report_ = {.window = HandleOf(event.event),
+                        .position = {event.event_x, event.event_y},
+                        .screen_position = {event.root_x, event.root_y},
+                        .message = message,
+                        .detail = detail};
+  ReportMouse(last_mouse_report_);
 }
 
 void X11Display::OnButton(const xcb_button_press_event_t& event, bool is_down) {
   const Button* const button = std::ranges::find(kButtons, event.detail, &Button::number);
   if (button == std::end(kButtons)) return;
   const UINT message = is_down ? button->down : button->up;
-  if (message == WM_NULL) return;
+  if (message == WM_NULL || (!is_down && !held_buttons_[event.detail])) return;
+  held_buttons_[event.detail] = is_down && button->up != WM_NULL;
   OnPointer(reinterpret_cast<const xcb_motion_notify_event_t&>(event), message, button->detail);
+}
+
+// The window's grab ends with its keyboard, and the real releases then go elsewhere.
+void X11Display::ReleaseButtons(HWND handle) {
+  MouseReport report = last_mouse_report_;
+  if (report.window != handle) return;
+  for (const Button& button : kButtons) {
+    if (!held_buttons_[button.number]) continue;
+    report.message = button.up;
+    report.detail = button.detail;
+    ReportMouse(report);
+  }
+  held_buttons_.reset();
+}
+
+void X11Display::OnExpose(const xcb_expose_event_t& event) {
+  const HWND handle = HandleOf(event.window);
+  if (!handle || event.count != 0) return;  // more are on their way
+  Find(handle)->canvas()->ShowAgain();
+  InvalidateRect(handle, nullptr, FALSE);
 }
 
 void X11Display::OnFocus(const xcb_focus_in_event_t& event, bool is_in) {
@@ -104,6 +131,7 @@ void X11Display::OnFocus(const xcb_focus_in_event_t& event, bool is_in) {
   } else if (handle == focus_) {
     // A grab, such as the window manager's during Alt+Tab, takes the keys but not yet the focus.
     keyboard_.OnKeyboardLost();
+    ReleaseButtons(handle);
     is_keyboard_away_ = true;
     if (event.mode != XCB_NOTIFY_MODE_GRAB) {
       focus_ = nullptr;

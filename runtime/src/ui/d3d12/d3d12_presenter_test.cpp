@@ -296,6 +296,18 @@ TEST_F(OnADesktop, TheServerShowsThePictureBetweenBars) {
   }
 }
 
+TEST_F(OnADesktop, AStillPictureReachesAWindowThatGrowsLate) {
+  const WindowId id = AwaitWindow("Picture");
+  source_.Publish(*presenter_, Plain(16, 9, 0xFF0000));
+  PauseWindowManager();
+  window_->SetFullscreen(true);
+  presenter_->PaintFromUIThread();
+  ResumeWindowManager();
+  EXPECT_TRUE(compat::Await([&] {
+    return BoundsOf(id).right == 1920 && PixelAt(id, {1919, 1079}) == 0xFF0000;
+  }));
+}
+
 TEST_F(OnADesktop, PresentsWaitForASlowMonitor) {
   // 2000 x 1100 dots at 44 MHz.
   TestDesktop::Run(

@@ -139,6 +139,25 @@ TEST_F(DesktopInput, CaptureReachesOutsideAndEndsWithTheFocus) {
   EXPECT_TRUE(Await([&] { return other.Has("move 7,8"); }));
 }
 
+TEST_F(DesktopInput, NoButtonStaysDownWhenTheFocusGoes) {
+  Open();
+  desktop_.MovePointer(id_, {30, 40});
+  desktop_.Run("xdotool mousedown 1");
+  ASSERT_TRUE(Hears("press 1 at 30,40"));
+  window_->CaptureMouse();
+  RecordedWindow other("Other", 200, 200);
+  other->Open();
+  desktop_.AwaitWindow("Other");
+  EXPECT_TRUE(Hears("release 1 at 30,40"));
+}
+
+TEST_F(DesktopInput, ModifierThatIsHeldWhenTheFocusComesCounts) {
+  desktop_.Run("xset r off; xdotool keydown 50");
+  Open();
+  desktop_.Run("xdotool key 38 keyup 50");
+  EXPECT_THAT(TakeAll(), Contains("down 41 shift"));
+}
+
 TEST_F(DesktopInput, ProgramMovesTheRealPointer) {
   Open();
   const RECT bounds = desktop_.BoundsOf(id_);

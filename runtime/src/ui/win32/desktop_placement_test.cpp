@@ -115,6 +115,33 @@ TEST_F(DesktopPlacement, FullscreenAndBackWithoutDrift) {
   EXPECT_FALSE(desktop_.HasState(id_, kFullscreen));
 }
 
+TEST_F(DesktopPlacement, FullscreenByTheWindowManagerIsNotTheWindowsOwnSize) {
+  Open();
+  Ask("-b add,fullscreen");
+  ASSERT_TRUE(ComesTo({0, 0, 1920, 1080}));
+  EXPECT_EQ(window_->GetDesiredLogicalWidth(), 640u);
+  window_->SetFullscreen(true);
+  window_->SetFullscreen(false);
+  EXPECT_TRUE(Await([&] { return !desktop_.HasState(id_, kFullscreen); }));
+  Ask("-b remove,maximized_vert,maximized_horz");
+  EXPECT_TRUE(ComesTo(kMiddle));
+}
+
+TEST_F(DesktopPlacement, OutlivesAWindowManagerThatOwesAnAnswer) {
+  Open();
+  desktop_.PauseWindowManager();
+  SetWindowPos(window_.hwnd(), nullptr, 600, 300, 0, 0, SWP_NOSIZE);
+  POINT pointer;
+  GetCursorPos(&pointer);  // with its answer the server has passed the request on
+  desktop_.EndWindowManager();
+  ASSERT_TRUE(Await([&] {
+    return desktop_.Run(fmt::format("xwininfo -tree -id {} | grep Parent", id_))
+               .find("the root window") != std::string::npos;
+  }));
+  desktop_.Run(fmt::format("xdotool windowsize {} 800 600", id_));
+  EXPECT_TRUE(Hears("size 800x600"));
+}
+
 TEST_F(DesktopPlacement, StartsFullscreenOnTheSecondMonitor) {
   MakeTwoMonitors();
   ASSERT_TRUE(cvar::SetFlagByName("monitor", "2"));

@@ -79,6 +79,12 @@ class TestDesktop::Child {
     waitpid(id_, nullptr, 0);
   }
 
+  void Pause() const {
+    kill(id_, SIGSTOP);
+    waitpid(id_, nullptr, WUNTRACED);
+  }
+  void Resume() const { kill(id_, SIGCONT); }
+
  private:
   int ending_signal_;
   pid_t id_;
@@ -134,6 +140,18 @@ void TestDesktop::StartWindowManager() {
 
 void TestDesktop::EndServer() {
   server_.reset();
+}
+
+void TestDesktop::PauseWindowManager() const {
+  window_manager_->Pause();
+}
+
+void TestDesktop::ResumeWindowManager() const {
+  window_manager_->Resume();
+}
+
+void TestDesktop::EndWindowManager() {
+  window_manager_.reset();
 }
 
 std::string TestDesktop::Run(const std::string& command) const {

@@ -52,6 +52,10 @@ class TestDesktop {
   std::string Run(const std::string& command) const;
   // As when the user's session crashes.
   void EndServer();
+  // A window manager that is as slow as the test likes, and one that crashes.
+  void PauseWindowManager() const;
+  void ResumeWindowManager() const;
+  void EndWindowManager();
 
   // A window that shows and whose title begins so, or 0.
   WindowId FindWindow(std::string_view title) const;
