@@ -66,6 +66,7 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   void Attach();
   void Detach();
   void DetachIfLastDialogRemoved();
+  void ForgetWidgets();
 
   // Logical pixels per physical one.
   float GetScale() const;

@@ -1,3 +1,4 @@
+#include <imgui_internal.h>
 #include <orvane/platform/clock.h>
 #include <orvane/ui/imgui_dialog.h>
 #include <orvane/ui/imgui_drawer.h>
@@ -19,6 +20,7 @@ namespace {
 
 constexpr ImVec2 kNowhere(-FLT_MAX, -FLT_MAX);
 constexpr float kUsualFrameTime = 1.0f / 60;
+constexpr int kLongestBacklog = 48;  // in events
 
 void SetAllButtonsUp(ImGuiIO& io) {
   std::ranges::fill(io.MouseDown, false);
@@ -118,6 +120,18 @@ void ImGuiDrawer::Detach() {
   touch_pointer_.reset();
   is_touch_release_pending_ = false;
   wants_mouse_ = false;
+  ForgetWidgets();
+}
+
+// ImGui learns that something is gone from the frames that lack it. Without any, the next dialog
+// would find the last one's half-typed text, or its modal window.
+void ImGuiDrawer::ForgetWidgets() {
+  constexpr int kFramesToForget = 2;
+  if (!GetIO().Fonts->IsBuilt()) return;
+  for (int i = 0; i < kFramesToForget; ++i) {
+    BeginFrame();
+    ImGui::EndFrame();
+  }
 }
 
 void ImGuiDrawer::DetachIfLastDialogRemoved() {
@@ -152,6 +166,10 @@ void ImGuiDrawer::BeginFrame() {
   const float scale = HasSize(*window_) ? GetScale() : 0;
   io.DisplaySize = {static_cast<float>(window_->GetActualPhysicalWidth()) * scale,
                     static_cast<float>(window_->GetActualPhysicalHeight()) * scale};
+  // ImGui spreads events that would hide each other over several frames. A player who holds a key
+  // and moves the mouse makes them faster than that; only typed text is worth any wait.
+  io.ConfigInputTrickleEventQueue =
+      io.WantTextInput || context_->InputEventsQueue.Size < kLongestBacklog;
   ImGui::NewFrame();
 }
 

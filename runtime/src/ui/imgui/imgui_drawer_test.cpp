@@ -111,6 +111,28 @@ TEST_F(ImGuiDrawerTest, KeyThatClosedADialogIsNotDownInTheNext) {
   EXPECT_FALSE(drawer_.GetIO().KeyShift);
 }
 
+TEST_F(ImGuiDrawerTest, KeepsUpWithAPlayerWhenFramesAreFew) {
+  FunctionDialog dialog(&drawer_);
+  float x = 0;
+  for (int frame = 0; frame < 100; ++frame) {
+    for (int repeat = 0; repeat < 3; ++repeat) {
+      Send(WM_CHAR, 'w');
+      Send(WM_MOUSEMOVE, 0, {++x, 0});
+    }
+    Frame();
+  }
+  EXPECT_GT(ImGui::GetMousePos().x, x - 40);
+}
+
+TEST_F(ImGuiDrawerTest, DialogThatIsTakenAwayLeavesNothingBehind) {
+  MessageBoxDialog* const box = MessageBoxDialog::Show(&drawer_, "Modal", "");
+  Settle();
+  delete static_cast<ImGuiDialog*>(box);
+  FunctionDialog next(&drawer_);
+  Frame();
+  EXPECT_FALSE(drawer_.WantsMouse());
+}
+
 TEST_F(ImGuiDrawerTest, TypedTextIsValidUtf8) {
   char text[64] = "old";
   FunctionDialog dialog(&drawer_, [&] {

@@ -90,6 +90,16 @@ TEST_F(ConsoleTest, CommandLineHasTheKeysAndKeepsThem) {
   EXPECT_EQ(cvars::console_test_text(), "one more");
 }
 
+TEST_F(ConsoleTest, OpensWithAnEmptyCommandLine) {
+  for (const char16_t* const typed : {u"left over", u"console_test_text new"}) {
+    const ConsoleDialog dialog(&drawer_, sink_);
+    Settle();
+    Type(typed);
+    if (typed[0] == 'c') Press(kEnter);
+  }
+  EXPECT_EQ(cvars::console_test_text(), "new");
+}
+
 TEST_F(ConsoleTest, FollowsTheLogUnlessScrolledAway) {
   const ConsoleDialog dialog(&drawer_, sink_);
   const auto log_and_measure = [&] {
