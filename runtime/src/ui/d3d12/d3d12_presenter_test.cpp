@@ -167,6 +167,35 @@ TEST_F(D3D12PresenterTest, DrawersMayResizeCaptureAndClose) {
   EXPECT_EQ(window_.hwnd(), nullptr);
 }
 
+TEST_F(D3D12PresenterTest, WhateverADrawerDoesToTheWindowTheFrameIsShown) {
+  const std::function<void()> deeds[] = {
+      [&] { window_->SendCloseRequest(); },
+      [&] { window_->Open(); },
+      [&] { SetWindowPos(window_.hwnd(), nullptr, 0, 0, 20, 30, 0); },
+      [&] { ShowWindow(window_.hwnd(), SW_MINIMIZE); },
+      [&] { ShowWindow(window_.hwnd(), SW_RESTORE); },
+      [&] {
+        window_->SetPresenter(nullptr);
+        window_->SetPresenter(presenter_.get());
+      },
+  };
+  std::mt19937 random(2);
+  FunctionDrawer drawer([&](auto&) {
+    for (int i = 0; i < 3; ++i) deeds[random() % std::size(deeds)]();
+  });
+  for (uint32_t number = 1; number < 256; ++number) {
+    presenter_->AddUIDrawerFromUIThread(&drawer, 0);
+    source_.Publish(*presenter_, Plain(8, 8, number));
+    DispatchOnePaint();
+    presenter_->RemoveUIDrawerFromUIThread(&drawer);
+    window_->Open();
+    ShowWindow(window_.hwnd(), SW_RESTORE);
+    const compat::Image shown = Shown();
+    ASSERT_EQ(shown.width, window_->GetActualPhysicalWidth()) << number;
+    ASSERT_EQ(shown.pixels[shown.height / 2 * shown.width + shown.width / 2], kOpaque | number);
+  }
+}
+
 TEST_F(D3D12PresenterTest, TellsOfALostDevice) {
   source_.Publish(*presenter_, Plain(8, 8, 0));
   source_.Publish(*presenter_, Plain(8, 8, 0));

@@ -180,11 +180,6 @@ void Presenter::SetWindowSurfaceFromUIThread(Window* window, Surface* surface) {
 
 void Presenter::OnSurfaceResizeFromUIThread() {
   if (!surface_) return;
-  if (is_painting_) {
-    // A drawer has done it. The buffer that is being painted has to stay until it is presented.
-    connection_ = SurfaceConnection::kOutdated;
-    return;
-  }
   TakePaintingFromRefreshingThread();
   ReconnectAndRepaint();
 }
@@ -242,6 +237,11 @@ bool Presenter::RefreshSurfaceConnectionFromUIThread() {
 }
 
 void Presenter::ReconnectAndRepaint() {
+  if (is_painting_) {
+    // A drawer has resized or reopened the window. The paint still needs its buffer and its view.
+    connection_ = SurfaceConnection::kOutdated;
+    return;
+  }
   const bool needs_paint = RefreshSurfaceConnectionFromUIThread();
   SetPaintThreadMode(GetDesiredPaintThreadMode());
   if (needs_paint) RequestPaintViaWindow(Pacing::kUnpaced);
