@@ -1,0 +1,38 @@
+#include "startup/game_folder.h"
+
+#include <orvane/core/log.h>
+#include <orvane/core/toml_file.h>
+#include <orvane/platform/filesystem.h>
+
+namespace veyra {
+namespace {
+
+namespace fs = std::filesystem;
+using orvane::filesystem::FileInfo;
+
+bool HoldsGame(const fs::path& folder) {
+  FileInfo info;
+  return orvane::filesystem::GetInfo(folder / "default.xex", &info) &&
+         info.type == FileInfo::Type::kFile;
+}
+
+fs::path ImportedFolder(const fs::path& program_folder) {
+  const orvane::TomlDocument record = orvane::ReadTomlFile(program_folder / "launcher.toml");
+  if (record.is_damaged()) {
+    orvane::log::Warn(orvane::log::core_category(),
+                      "Could not parse launcher.toml imported game path");
+  }
+  return orvane::filesystem::PathFromUtf8(
+      record.table["imported_game_path"].value_or(std::string_view()));
+}
+
+}  // namespace
+
+fs::path PackageGameDirectory(const fs::path& program_folder) {
+  const fs::path imported = ImportedFolder(program_folder);
+  if (!imported.empty() && HoldsGame(imported)) return orvane::filesystem::SpellAsOnDisk(imported);
+  if (HoldsGame(program_folder)) return program_folder;
+  return orvane::filesystem::SpellAsOnDisk(program_folder / "game");
+}
+
+}  // namespace veyra
