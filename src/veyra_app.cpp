@@ -1,15 +1,33 @@
 #include "veyra_app.h"
 
+#include <orvane/audio/nop/nop_audio_system.h>
+#include <orvane/core/cvar.h>
+#include <orvane/core/log.h>
+#include <orvane/input/input_system.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/ppc/image_info.h>
+#include <orvane/ui/windowed_app_context.h>
 
-#include <system_error>
+#include <chrono>
+#include <stdexcept>
+#include <string>
+
+#include "menu/native_game_menu.h"
+#include "profile/profile_identity.h"
+#include "startup/game_folder.h"
+#include "startup/native_options_patch.h"
+#include "startup/runtime_settings.h"
 
 // The translated game defines it.
 extern FuncMapping func_mappings[];
 
 namespace veyra {
 namespace {
+
+namespace log = orvane::log;
+using orvane::filesystem::GetExecutableFolder;
+using orvane::input::X_INPUT_KEYSTROKE;
+using orvane::input::X_INPUT_STATE;
 
 // Where the game's executable lies in guest memory.
 PPCImageInfo ImageInfo() {
@@ -20,9 +38,15 @@ PPCImageInfo ImageInfo() {
           .func_mappings = func_mappings};
 }
 
-bool HoldsGame(const std::filesystem::path& folder) {
-  std::error_code error;
-  return std::filesystem::is_regular_file(folder / "default.xex", error);
+bool ActivatePlayer(const std::filesystem::path& save_root, std::string& error) {
+  try {
+    std::optional<ProfileIdentity> identity = LoadProfileIdentity(save_root);
+    if (!identity) identity = CreateProfileIdentity(save_root, "");
+    return SaveAndActivateProfileIdentity(save_root, *identity, &error);
+  } catch (const std::runtime_error& failure) {
+    error = failure.what();
+    return false;
+  }
 }
 
 }  // namespace
@@ -35,13 +59,103 @@ std::unique_ptr<orvane::ui::WindowedApp> VeyraApp::Create(
 VeyraApp::VeyraApp(orvane::ui::WindowedAppContext& app_context)
     : OrvaneApp(app_context, "veyra", ImageInfo(), "") {}
 
+VeyraApp::~VeyraApp() = default;
+
 void VeyraApp::OnConfigurePaths(orvane::PathConfig& paths) {
-  const std::filesystem::path folder = orvane::filesystem::GetExecutableFolder();
-  if (paths.game_data_root.empty()) {
-    paths.game_data_root = HoldsGame(folder) ? folder : folder / "game";
-  }
+  const std::filesystem::path folder = GetExecutableFolder();
+  if (paths.game_data_root.empty()) paths.game_data_root = PackageGameDirectory(folder);
   paths.user_data_root = folder / "saves";
   if (paths.update_data_root.empty()) paths.update_data_root = paths.game_data_root;
+}
+
+void VeyraApp::OnPreSetup(orvane::RuntimeConfig& config) {
+  SetUpModsFolder(GetExecutableFolder());
+  ForceRuntimeSettings();
+  if (!modes_.hidden) return;
+  config.audio_factory = &orvane::audio::nop::NopAudioSystem::Create;
+  log::Info(log::core_category(),
+            "Hidden diagnostic mode: native window hidden and audio output disabled");
+}
+
+std::optional<orvane::PathConfig> VeyraApp::OnFinalizePaths(const orvane::PathConfig& paths,
+                                                            ResumeCallback) {
+  std::string error;
+  if (ActivatePlayer(paths.user_data_root, error)) return paths;
+  log::Error(log::core_category(), "Player profile activation failed: {}", error);
+  return std::nullopt;
+}
+
+void VeyraApp::OnPostSetup() {
+  InstallNativeOptionsPatch(game_data_root());
+  if (orvane::cvar::GetFlagValue("veyra_legacy_overlay") != "true" && !modes_.open_menu) {
+    if (modes_.autopilot && input_system()) InstallAutopilot();
+    log::Info(log::core_category(),
+              "Dedicated launcher active; legacy in-game settings overlay is disabled");
+    return;
+  }
+  if (!graphics_system() || !imgui_drawer()) {
+    log::Warn(log::core_category(),
+              "ImGui launcher is unavailable because presentation was not initialized");
+    return;
+  }
+  CreateMenu();
+  if (modes_.open_menu) {
+    X_INPUT_STATE shortcut{};
+    shortcut.gamepad.buttons =
+        orvane::input::X_INPUT_GAMEPAD_START | orvane::input::X_INPUT_GAMEPAD_BACK;
+    menu_->input()->FilterInputState(0, shortcut);
+    log::Info(log::core_category(),
+              "Hidden diagnostic run exercised the Start+Back launcher entry");
+  }
+  if (input_system()) InstallMenuFilters();
+}
+
+void VeyraApp::CreateMenu() {
+  // The menu may be gone by the time that these steps run.
+  const auto request_open = [this] {
+    app_context().CallInUIThreadDeferred([this] {
+      if (menu_) menu_->Open();
+    });
+  };
+  const auto set_fullscreen = [this](bool fullscreen) {
+    app_context().CallInUIThreadDeferred([this, fullscreen] {
+      if (menu_) menu_->ApplyWindowFullscreen(fullscreen);
+    });
+  };
+  menu_ =
+      std::make_unique<NativeGameMenu>(imgui_drawer(), window(), graphics_system(), config_path(),
+                                       user_data_root(), request_open, set_fullscreen);
+  log::Info(log::core_category(),
+            "Controller launcher initialized through the OrvaneKit Dear ImGui host overlay");
+}
+
+// The filters share what they need of the menu: a thread of the game that does not end may still be
+// in one when the menu goes.
+void VeyraApp::InstallMenuFilters() {
+  input_system()->SetStateCallback(
+      [input = menu_->input()](uint32_t user_index, X_INPUT_STATE& state) {
+        input->FilterInputState(user_index, state);
+      });
+  input_system()->SetKeystrokeCallback(
+      [input = menu_->input()](uint32_t, X_INPUT_KEYSTROKE&) { return input->IsOpen(); });
+}
+
+void VeyraApp::InstallAutopilot() {
+  using Clock = std::chrono::steady_clock;
+  input_system()->SetStateCallback(
+      [start = Clock::now()](uint32_t user_index, X_INPUT_STATE& state) {
+        PressAutopilotButtons(Clock::now() - start, user_index, state);
+      });
+  log::Info(log::core_category(), "Hidden diagnostic autopilot enabled for first-save testing");
+}
+
+void VeyraApp::OnShutdown() {
+  if (orvane::input::InputSystem* const input = input_system()) {
+    input->SetStateCallback({});
+    input->SetKeystrokeCallback({});
+  }
+  if (menu_) menu_->ForceClose();
+  menu_.reset();
 }
 
 }  // namespace veyra

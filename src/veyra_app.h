@@ -1,11 +1,17 @@
-// The title's application: the runtime's own, with this game in it.
+// The title's application: the runtime's own, with this game in it. The entry point owns it, and
+// the base calls its hooks on the UI thread, in the order in which they stand here.
 #pragma once
 
 #include <orvane/app/orvane_app.h>
 
 #include <memory>
+#include <optional>
+
+#include "startup/diagnostic_modes.h"
 
 namespace veyra {
+
+class NativeGameMenu;
 
 class VeyraApp final : public orvane::OrvaneApp {
  public:
@@ -13,11 +19,26 @@ class VeyraApp final : public orvane::OrvaneApp {
       orvane::ui::WindowedAppContext& app_context);
 
   explicit VeyraApp(orvane::ui::WindowedAppContext& app_context);
+  ~VeyraApp() override;
 
   // Everything lies beside the program.
   void OnConfigurePaths(orvane::PathConfig& paths) override;
-  // All keys are the game's: none opens an overlay.
+  void OnPreSetup(orvane::RuntimeConfig& config) override;
+  // Without a player there is no game, and the window stays empty.
+  std::optional<orvane::PathConfig> OnFinalizePaths(const orvane::PathConfig& paths,
+                                                    ResumeCallback resume) override;
+  void OnPostSetup() override;
+  // All keys are the game's: none opens an overlay, and the menu hears only the pad.
   void OnKeyDown(orvane::ui::KeyEvent&) override {}
+  void OnShutdown() override;
+
+ private:
+  void CreateMenu();
+  void InstallMenuFilters();
+  void InstallAutopilot();
+
+  const DiagnosticModes modes_ = DiagnosticModes::FromEnvironment();
+  std::unique_ptr<NativeGameMenu> menu_;
 };
 
 }  // namespace veyra

@@ -42,7 +42,8 @@ inline constexpr uint32_t kCode = 0x82180000;
   FUNCTION(0x82183000, ShowInput)      \
   FUNCTION(0x82184000, ShowSound)      \
   FUNCTION(0x82184100, LoadTune)       \
-  FUNCTION(0x82184200, PlayFrame)
+  FUNCTION(0x82184200, PlayFrame)      \
+  FUNCTION(0x82188000, ShowOptions)
 
 // Functions of the console that the game calls through import thunks behind its own: library,
 // ordinal, address of the thunk, name.
@@ -72,8 +73,9 @@ SAMPLE_FUNCTIONS(SAMPLE_ADDRESS)
 struct alignas(16) ReadOnlyData {
   // What Start visits, one after the other, up to a 0.
   be_u32 stops[16] = {kShowMemoryAddress,  kShowThreadsAddress, kShowFilesAddress,
-                      kShowExportsAddress, kShowPictureAddress, kShowGpuAddress,
-                      kShowInputAddress,   kShowSoundAddress,   kStayAddress};
+                      kShowOptionsAddress, kShowExportsAddress, kShowPictureAddress,
+                      kShowGpuAddress,     kShowInputAddress,   kShowSoundAddress,
+                      kStayAddress};
 
   // Set by the loader: where the console keeps the handle of the game's own module.
   be_u32 executable_module_handle;
@@ -88,6 +90,10 @@ struct alignas(16) ReadOnlyData {
 
   char scene_path[32] = "game:\\scene.bin";
   char files[80] = "Files: {:s} holds {} bytes, a scene with {} spheres.";
+
+  char archive_path[32] = "game:\\data\\cpk\\EU\\data.cpk";
+  be_u32 options_place;  // in the archive
+  char options[96] = "Options: the archive reads '{:s}' and '{:s}'; the title has changed {} of 2.";
 
   char stub[80] = "Exports: the system leaves the next one out and says so.";
   char lookup[80] = "Exports: found by its number and called, Add gives 40 + 2 = {}.";

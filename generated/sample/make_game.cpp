@@ -1,4 +1,5 @@
-// Writes the game's folder, which is named on the command line: its executable and its data.
+// Writes the game's folder, with its executable and its data, and the options blob:
+//   make_sample_game FOLDER BLOB
 #include <image_builder/xex_file.h>
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 
 #include "gpu/gpu_commands.h"
 #include "image_data.h"
+#include "options.h"
 #include "scene.h"
 #include "title_database.h"
 #include "tune.h"
@@ -33,12 +35,14 @@ void AddImport(Image& image, std::string_view library, const Import& import) {
   found->imports.push_back(import);
 }
 
-Image DescribeGame() {
+Image DescribeGame(uint32_t options_place) {
+  auto read_only_data = sample::ReadOnlyData();
+  read_only_data.options_place = options_place;
   constexpr uint32_t kTitleDatabase = 0x82008000;
   constexpr uint32_t kCodeSize = 0x10000;
   Image image = {.entry_point = sample::kStartAddress,
                  .sections = {{".rdata", sample::kReadOnlyData, SectionKind::kReadOnly,
-                               BytesOf(sample::ReadOnlyData())},
+                               BytesOf(read_only_data)},
                               {".data", sample::kData, SectionKind::kData, BytesOf(sample::Data())},
                               // The code itself is part of the program, and nobody reads it here.
                               {".text", sample::kCode, SectionKind::kCode, {}, kCodeSize}},
@@ -70,9 +74,12 @@ void Write(const std::filesystem::path& path, std::span<const uint8_t> bytes) {
 int main(int, char** arguments) {
   try {
     const std::filesystem::path folder = arguments[1];
-    std::filesystem::create_directories(folder);
+    std::filesystem::create_directories(folder / "data/cpk/EU");
+    const sample::OptionsFiles options = sample::WriteOptionsFiles();
+    Write(folder / "data/cpk/EU/data.cpk", options.archive);
+    Write(arguments[2], options.blob);
     Write(folder / "default.xex",
-          BuildXex(DescribeGame(), {.compression = Compression::kLzx}).bytes);
+          BuildXex(DescribeGame(options.place), {.compression = Compression::kLzx}).bytes);
     Write(folder / "scene.bin", BytesOf(sample::Scene()));
     Write(folder / "gpu.bin", sample::WriteGpuCommands());
     Write(folder / "tune.xma", BytesOf(sample::WriteTune()));

@@ -89,7 +89,7 @@ void SampleClose_entry(u32 handle) {
   kernel_state()->object_table()->ReleaseHandle(handle);
 }
 
-u32 SampleReadFile_entry(mapped_string path, mapped_void buffer, u32 size) {
+u32 SampleReadFileAt_entry(mapped_string path, mapped_void buffer, u32 size, u32 offset) {
   filesystem::File* file = nullptr;
   filesystem::FileAction action;
   if (XFailed(kernel_state()->file_system()->OpenFile(
@@ -98,9 +98,12 @@ u32 SampleReadFile_entry(mapped_string path, mapped_void buffer, u32 size) {
     return 0;
   }
   size_t bytes_read = 0;
-  file->ReadSync(buffer.get(), size, 0, &bytes_read);
+  file->ReadSync(buffer.get(), size, offset, &bytes_read);
   file->Destroy();
   return static_cast<u32>(bytes_read);
+}
+u32 SampleReadFile_entry(mapped_string path, mapped_void buffer, u32 size) {
+  return SampleReadFileAt_entry(path, buffer, size, 0);
 }
 
 u32 SampleHasFile_entry(mapped_string path) {
@@ -144,5 +147,6 @@ ORVANE_EXPORT_TO_IMPORTERS(SampleCreateEvent);
 ORVANE_EXPORT_TO_IMPORTERS(SampleStartTimer);
 ORVANE_EXPORT_TO_IMPORTERS(SampleClose);
 ORVANE_EXPORT_TO_IMPORTERS(SampleReadFile);
+ORVANE_EXPORT_TO_IMPORTERS(SampleReadFileAt);
 ORVANE_EXPORT_TO_IMPORTERS(SampleHasFile);
 ORVANE_EXPORT_TO_IMPORTERS(SampleSavePicture);

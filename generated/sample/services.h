@@ -22,7 +22,8 @@ PPCFunc __imp__SampleClose;         // (handle)
 
 // (path, buffer, size), gives how much was read.
 PPCFunc __imp__SampleReadFile;
-PPCFunc __imp__SampleHasFile;  // (path), gives 1 or 0
+PPCFunc __imp__SampleReadFileAt;  // (path, buffer, size, offset)
+PPCFunc __imp__SampleHasFile;     // (path), gives 1 or 0
 
 // (), writes the frame that is shown to a file beside the program. Gives 1 or 0.
 PPCFunc __imp__SampleSavePicture;

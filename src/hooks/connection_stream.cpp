@@ -45,7 +45,8 @@ bool StripSystemLinkCompatibilityHandshake(uint8_t* base, uint32_t connection) {
   }
   record.Set(GuestConnection::buffered, static_cast<uint16_t>(rest));
   log::Info(log::core_category(),
-            "System Link parser stripped compatibility preamble (connection={:08X}, socket={:08X}, buffered={}->{})",
+            "System Link parser stripped compatibility preamble (connection={:08X}, socket={:08X}, "
+            "buffered={}->{})",
             connection, record[GuestConnection::socket], buffered, rest);
   return true;
 }
@@ -59,7 +60,8 @@ void TraceSystemLinkNativePacket(uint8_t* base, uint32_t connection, uint32_t pa
   const uint32_t channel = raw >> 16, type = raw & 0xFFFF;
   const uint64_t identity = HeaderField(header, packet_size, GuestPacketHeader::identity);
   log::Info(log::core_category(),
-            "System Link native packet dispatch (connection={:08X}, socket={:08X}, size={}, channel={}, type={}, raw={:08X}, word2={:08X}, word3={:08X}, identity={:016X})",
+            "System Link native packet dispatch (connection={:08X}, socket={:08X}, size={}, "
+            "channel={}, type={}, raw={:08X}, word2={:08X}, word3={:08X}, identity={:016X})",
             connection, GuestRecord(base, connection)[GuestConnection::socket], packet_size,
             channel, type, raw, HeaderField(header, packet_size, GuestPacketHeader::word2),
             HeaderField(header, packet_size, GuestPacketHeader::word3), identity);

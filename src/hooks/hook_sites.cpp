@@ -44,11 +44,21 @@ void FlowStepAfterReceive(PPCContext& ctx, uint8_t* base) {
   Leave();
 }
 
-void TransportPollEntry(PPCContext& ctx, uint8_t* base) { TraceTransport(ctx, base); }
-void TransportAcceptEntry(PPCContext& ctx, uint8_t* base) { TraceTransport(ctx, base); }
-void TransportConnectEntry(PPCContext& ctx, uint8_t* base) { TraceTransport(ctx, base); }
-void TransportReceiveEntry(PPCContext& ctx, uint8_t* base) { TraceTransport(ctx, base); }
-void TransportCloseEntry(PPCContext& ctx, uint8_t* base) { TraceTransport(ctx, base); }
+void TransportPollEntry(PPCContext& ctx, uint8_t* base) {
+  TraceTransport(ctx, base);
+}
+void TransportAcceptEntry(PPCContext& ctx, uint8_t* base) {
+  TraceTransport(ctx, base);
+}
+void TransportConnectEntry(PPCContext& ctx, uint8_t* base) {
+  TraceTransport(ctx, base);
+}
+void TransportReceiveEntry(PPCContext& ctx, uint8_t* base) {
+  TraceTransport(ctx, base);
+}
+void TransportCloseEntry(PPCContext& ctx, uint8_t* base) {
+  TraceTransport(ctx, base);
+}
 
 void PumpBeforeParse(PPCContext& ctx, uint8_t* base) {
   StripSystemLinkCompatibilityHandshake(base, Low(ctx.r30));
@@ -60,9 +70,15 @@ void PumpBeforeDispatch(PPCContext& ctx, uint8_t* base) {
   Leave();
 }
 
-void LobbyControllerStepEntry(PPCContext& ctx, uint8_t* base) { TraceLobby(ctx, base, /*site=*/0x822947D8); }
-void LobbyJoinStepEntry(PPCContext& ctx, uint8_t* base) { TraceLobby(ctx, base, /*site=*/0x82295170); }
-void LobbyOperationStepEntry(PPCContext& ctx, uint8_t* base) { TraceLobby(ctx, base, /*site=*/0x822965D8); }
+void LobbyControllerStepEntry(PPCContext& ctx, uint8_t* base) {
+  TraceLobby(ctx, base, /*site=*/0x822947D8);
+}
+void LobbyJoinStepEntry(PPCContext& ctx, uint8_t* base) {
+  TraceLobby(ctx, base, /*site=*/0x82295170);
+}
+void LobbyOperationStepEntry(PPCContext& ctx, uint8_t* base) {
+  TraceLobby(ctx, base, /*site=*/0x822965D8);
+}
 
 void LobbyTeardownEntry(PPCContext& ctx, uint8_t* base) {
   TraceSystemLinkLobbyTeardown(base, Low(ctx.r3), Low(ctx.lr));

@@ -90,7 +90,7 @@ std::optional<Slot> FindSlot(const GuestRecord& lobby, uint64_t identity,
   return std::nullopt;
 }
 
-// The game drops a member whose tick falls behind, although its heartbeats arrive.
+// A member whose heartbeats arrive is as alive as the local player.
 void RefreshRemoteHeartbeat(const GuestRecord& lobby, const LobbySnapshot& words) {
   constexpr uint32_t kModeWithHeartbeats = 4;
   const GuestRecord local = lobby.Follow(GuestLobby::local_player);
@@ -104,7 +104,8 @@ void RefreshRemoteHeartbeat(const GuestRecord& lobby, const LobbySnapshot& words
   if (tick == 0 || tick == old_tick) return;
   remote->member.Set(GuestLobbyMember::heartbeat, tick);
   log::Info(log::core_category(),
-            "System Link refreshed native remote heartbeat (lobby={:08X}, player={:08X}, identity={:016X}, tick={}->{})",
+            "System Link refreshed native remote heartbeat (lobby={:08X}, player={:08X}, "
+            "identity={:016X}, tick={}->{})",
             lobby.address(), remote->member.address(), identity, old_tick, tick);
 }
 
@@ -142,7 +143,8 @@ bool ShouldSkipDuplicateSystemLinkMember(uint8_t* base, uint32_t lobby, uint32_t
     slot->member.Set(GuestLobbyMember::heartbeat, tick);
   }
   log::Warn(log::core_category(),
-            "System Link suppressed duplicate member replication (lobby={:08X}, return={:08X}, slot={}, player={:08X}, xuid={:016X})",
+            "System Link suppressed duplicate member replication (lobby={:08X}, return={:08X}, "
+            "slot={}, player={:08X}, xuid={:016X})",
             lobby, site, slot->index, slot->member.address(), identity);
   return true;
 }

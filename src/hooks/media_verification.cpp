@@ -1,4 +1,4 @@
-// The hook in the check of the game's disc, of which there is none.
+// The hook in the game's media verification at its start.
 #include <orvane/core/cvar.h>
 #include <veyra/hooks.h>
 

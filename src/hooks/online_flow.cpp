@@ -106,7 +106,8 @@ uint32_t ConfirmMask(uint8_t* base) {
 void LatchOnlineHandshakeConfirm(uint8_t* base, uint32_t flow) {
   if (!is_banner_shown.exchange(true)) {
     log::Info(log::core_category(),
-              "Veyra native online handshake patch active (flow hook=8222FEE8, transport hooks=8228Bxxx)");
+              "Veyra native online handshake patch active (flow hook=8222FEE8, transport "
+              "hooks=8228Bxxx)");
   }
   if (flow == 0) return;
   const FlowView view(base, flow);
@@ -114,9 +115,10 @@ void LatchOnlineHandshakeConfirm(uint8_t* base, uint32_t flow) {
   const HandshakeLatchState::Step step = latch_state.Advance(
       view, static_cast<bool>(flags), orvane::kernel::xam::SystemLinkHost::Current().Now());
   if (step.is_transition) {
-    log::Info(log::core_category(),
-              "Online title flow transition: flow={:08X} state={} transport={:08X} transport_state={}",
-              flow, view.state, view.transport.address(), view.transport_state);
+    log::Info(
+        log::core_category(),
+        "Online title flow transition: flow={:08X} state={} transport={:08X} transport_state={}",
+        flow, view.state, view.transport.address(), view.transport_state);
   }
   if (step.attempt == 0) return;
 
@@ -126,7 +128,8 @@ void LatchOnlineHandshakeConfirm(uint8_t* base, uint32_t flow) {
     view.flow.Set(GuestTitleFlow::state, GuestTitleFlow::kHandshaking);
   }
   log::Info(log::core_category(),
-            "Online transport protocol-ready; latched native handshake confirm (flow={:08X}, mask={:04X}, attempt={}/{}, transport_state={}, socket={:08X})",
+            "Online transport protocol-ready; latched native handshake confirm (flow={:08X}, "
+            "mask={:04X}, attempt={}/{}, transport_state={}, socket={:08X})",
             flow, mask, step.attempt, kMaxAttempts, view.transport_state, view.socket);
 }
 
@@ -137,7 +140,8 @@ void PromoteConnectedFlow(uint8_t* base, uint32_t flow) {
   view.flow.Set(GuestTitleFlow::state, GuestTitleFlow::kHandshakeDone);
   if (last_promoted_flow.exchange(flow) == flow) return;
   log::Info(log::core_category(),
-            "System Link transport connected; promoted native handshake flow to state 3 (flow={:08X}, transport={:08X}, socket={:08X}, transport_state={})",
+            "System Link transport connected; promoted native handshake flow to state 3 "
+            "(flow={:08X}, transport={:08X}, socket={:08X}, transport_state={})",
             flow, view.transport.address(), view.socket, view.transport_state);
 }
 
@@ -152,7 +156,8 @@ void CompleteOnlineHandshakeOnReceive(uint8_t* base, uint32_t flow, uint32_t rec
   record.Set(GuestTitleFlow::state, GuestTitleFlow::kHandshakeDone);
   latch_state.Restart();
   log::Info(log::core_category(),
-            "Online peer handshake received ({} bytes); advancing native title flow to completion (flow={:08X})",
+            "Online peer handshake received ({} bytes); advancing native title flow to completion "
+            "(flow={:08X})",
             received_length, flow);
 }
 
@@ -162,7 +167,8 @@ void TraceOnlineTransportPoll(uint8_t* base, uint32_t transport, uint32_t caller
   const uint32_t state = record[GuestTransport::state];
   if (!transport_traces.Note(transport, {state, caller})) return;
   log::Info(log::core_category(),
-            "Online transport poll: object={:08X} caller={:08X} state={} phase={} listen={:08X} socket={:08X} peer={:08X} error={}",
+            "Online transport poll: object={:08X} caller={:08X} state={} phase={} listen={:08X} "
+            "socket={:08X} peer={:08X} error={}",
             transport, caller, state, record[GuestTransport::phase], record[GuestTransport::listen],
             record[GuestTransport::socket], record[GuestTransport::peer],
             record[GuestTransport::error]);

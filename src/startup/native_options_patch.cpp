@@ -62,7 +62,9 @@ std::optional<fs::path> FindArchive(const fs::path& game_data_root) {
       fs::is_regular_file(usual, error)) {
     return usual;
   }
-  for (fs::recursive_directory_iterator walk(archives, fs::directory_options::skip_permission_denied, error), end;
+  for (fs::recursive_directory_iterator
+           walk(archives, fs::directory_options::skip_permission_denied, error),
+       end;
        !error && walk != end; walk.increment(error)) {
     std::error_code no_file;
     if (walk->path().filename() == kName && walk->is_regular_file(no_file)) return walk->path();
@@ -73,7 +75,8 @@ std::optional<fs::path> FindArchive(const fs::path& game_data_root) {
 }  // namespace
 
 bool InstallNativeOptionsPatch(const fs::path& game_data_root) {
-  if (const auto blob = NativeOptionsBlob()) return InstallNativeOptionsPatch(game_data_root, *blob);
+  if (const auto blob = NativeOptionsBlob())
+    return InstallNativeOptionsPatch(game_data_root, *blob);
   log::Warn(log::core_category(),
             "Native Options patch skipped: the program was built without native_options.bin");
   return false;

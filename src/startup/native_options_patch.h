@@ -1,4 +1,4 @@
-// Two ranges of the game's archive hold its options screen. The game reads other bytes there, from a
+// Two ranges of the game's archive hold its options data. The game reads other bytes there, from a
 // blob in the program, while the file stays as it is. For the UI thread, before the game runs.
 //
 // The blob, little-endian: 12 bytes of header, then for each range its offset in the archive (8

@@ -84,7 +84,8 @@ void ForceRuntimeSettings() {
   Enable("async_shader_compilation", "asynchronous shader compilation");
   Apply(kTextureStability);
   log::Info(log::core_category(),
-            "Applied Veyra repeated-match texture stability profile (soft=768MB hard=1536MB lifetime=180s)");
+            "Applied Veyra repeated-match texture stability profile (soft=768MB hard=1536MB "
+            "lifetime=180s)");
   if (GetFlagValue("render_target_path_d3d12").empty()) {
     SetFlagByName("render_target_path_d3d12", "rov");
     log::Info(log::core_category(), "Using D3D12 ROV render target path for Veyra");
