@@ -1,0 +1,125 @@
+#include "profile/profile_identity.h"
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
+
+#include <cstdlib>
+
+#include "testing/captured_log.h"
+#include "testing/temp_folder.h"
+
+namespace veyra {
+namespace {
+
+namespace fs = std::filesystem;
+using orvane::cvar::GetFlagValue;
+using orvane::testing::ReadText;
+using orvane::testing::WriteText;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+// By Python, from "COMPUTERNAME=PC|USERNAME=ann|" and from "unknown-machine"
+constexpr std::string_view kThisPc = "7686F3593E28B44D", kUnknownPc = "BEA53659ECFA2651";
+
+class Profile : public ::testing::Test {
+ protected:
+  Profile() {
+    for (const char* name : {"USER", "USERDOMAIN", "PROCESSOR_IDENTIFIER", "NUMBER_OF_PROCESSORS"})
+      unsetenv(name);
+    setenv("COMPUTERNAME", "PC", true);
+    setenv("USERNAME", "ann", true);
+    orvane::cvar::ResetAllFlags();
+  }
+  static std::string Text(std::string_view name, std::string_view xuid,
+                          std::string_view machine = kThisPc) {
+    return fmt::format(
+        "user_profile_name = \"{}\"\nuser_profile_xuid = \"{}\"\nuser_profile_machine = \"{}\"\n",
+        name, xuid, machine);
+  }
+
+  const orvane::testing::TempFolder saves_;
+  const fs::path file_ = saves_ / "profile.toml";
+};
+
+TEST_F(Profile, ANewOneIsStoredOnceAndComesBack) {
+  EXPECT_EQ(LoadProfileIdentity(saves_.path()), std::nullopt);
+  const ProfileIdentity identity = CreateProfileIdentity(saves_.path(), "");
+  const std::string xuid = fmt::format("{:X}", identity.xuid);
+  EXPECT_TRUE(xuid.starts_with("B13E"));
+  for (int start = 0; start < 2; ++start) {
+    ASSERT_TRUE(SaveAndActivateProfileIdentity(saves_.path(), identity, nullptr));
+    EXPECT_EQ(GetFlagValue("user_profile_xuid"), xuid);
+    EXPECT_EQ(ReadText(file_), "# Tavric Veyra Recomp player profile\n" + Text("ann", xuid));
+    EXPECT_EQ(ReadText(saves_ / "used_xuids.txt"), xuid + '\n');
+    orvane::cvar::ResetAllFlags();
+    EXPECT_EQ(LoadProfileIdentity(saves_.path()), identity);
+  }
+}
+
+TEST_F(Profile, WithoutAnEnvironmentItIsThePlayerOnAnUnknownMachine) {
+  unsetenv("COMPUTERNAME");
+  setenv("USERNAME", "", true);
+  EXPECT_EQ(ComputeMachineId(), kUnknownPc);
+  EXPECT_EQ(CreateProfileIdentity(saves_.path(), "").name, "Player");
+  setenv("USER", "bo", true);
+  EXPECT_EQ(CreateProfileIdentity(saves_.path(), "").name, "bo");
+}
+
+TEST_F(Profile, NamesAreMadeFit) {
+  EXPECT_EQ(SanitizeProfileName("  J\xC3\xB6rg-9 \"x\""), "J__rg-9 _x_");
+  EXPECT_EQ(SanitizeProfileName("Fourteen chars and"), "Fourteen chars");
+  EXPECT_EQ(SanitizeProfileName("   "), "Player");
+}
+
+TEST_F(Profile, AnInvalidOneIsIgnored) {
+  for (const std::string& text :
+       {Text("ann", "0x"), Text("ann", "0"), Text("ann", "B13EBABEBABEBABE"),
+        Text("ann", "1B13E000000000001"), Text("ann", "0040000000000001"), Text("ann", "-1"),
+        Text("", "12"), Text("ann ", "12"), Text("a.n", "12"), Text("Sixteen letters!", "12"),
+        Text("ann", "12") + "[", std::string()}) {
+    SCOPED_TRACE(text);
+    orvane::cvar::ResetAllFlags();
+    WriteText(file_, text);
+    const orvane::testing::CapturedLog log(orvane::log::core_category());
+    EXPECT_EQ(LoadProfileIdentity(saves_.path()), std::nullopt);
+    EXPECT_THAT(log.lines(),
+                ::testing::Contains(HasSubstr("Ignoring invalid player profile at /")));
+  }
+}
+
+TEST_F(Profile, ItsFileSetsNoOtherVariable) {
+  WriteText(file_, Text("Bo", "0xb13e0000000000ab") + "log_noisy = true\ngame_mods_root = \"/\"\n");
+  EXPECT_EQ(LoadProfileIdentity(saves_.path()),
+            (ProfileIdentity{"Bo", 0xB13E0000000000AB, std::string(kThisPc)}));
+  EXPECT_EQ(GetFlagValue("log_noisy"), "false");
+  EXPECT_EQ(GetFlagValue("game_mods_root"), "");
+}
+
+TEST_F(Profile, UsedXuidsAreFoldersAndLines) {
+  fs::create_directory(saves_ / "b13e000000000001");
+  fs::create_directory(saves_ / "B13E02");
+  WriteText(saves_ / "B13E000000000003", "a file");
+  WriteText(saves_ / "used_xuids.txt", "0xb13e000000000004\nxyz\n\n0x\nB13E000000000005\r\n");
+  EXPECT_THAT(ReadUsedXuids(saves_.path()), ElementsAre(0xB13E000000000001, 0xB13E000000000004,
+                                                        0xB13E000000000005, 0xB13EBABEBABEBABE));
+}
+
+TEST_F(Profile, SaysWhyItIsNotStored) {
+  ProfileIdentity identity = CreateProfileIdentity(saves_.path(), "Bo");
+  const auto error_in = [&](const fs::path& root) {
+    std::string error;
+    EXPECT_FALSE(SaveAndActivateProfileIdentity(root, identity, &error));
+    return error;
+  };
+  WriteText(saves_ / "file", "");
+  EXPECT_THAT(error_in(saves_ / "file/saves"), HasSubstr("Could not create the saves folder: "));
+  fs::create_directory(file_);
+  EXPECT_EQ(error_in(saves_.path()), "Could not write saves/profile.toml.");
+  identity.machine_id = kUnknownPc;
+  EXPECT_EQ(error_in(saves_ / "new"), "The selected profile identity is invalid.");
+  EXPECT_EQ(GetFlagValue("user_profile_name"), "User");
+}
+
+}  // namespace
+}  // namespace veyra
