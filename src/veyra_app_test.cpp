@@ -132,9 +132,9 @@ TEST_F(Title, AnOpenMenuHidesThePadFromTheGame) {
   ASSERT_EQ(program.Run({.environment = "VEYRA_PAD_SCRIPT=script PYRAL_RECOMP_DEBUG_OPEN_MENU=1",
                          .arguments = "--input_backend xinput"}),
             0);
-  EXPECT_THAT(program.Log(),
-              AllOf(HasSubstr("holds the buttons 0000, the stick at 0000; keystroke 0000."),
-                    HasSubstr("The game ended with code 100")));
+  EXPECT_THAT(program.Log(), AllOf(HasSubstr("holds the buttons 0000, the stick at 0000;"),
+                                   HasSubstr("result=0x000010D2"),  // no keystroke
+                                   HasSubstr("The game ended with code 100")));
 }
 
 }  // namespace

@@ -62,7 +62,10 @@ TEST_F(SceneTest, IsFinerAtTwiceTheResolution) {
 }
 
 TEST_F(SceneTest, IsWholeFromItsFirstFrameOnceItsPipelinesAreStored) {
-  Draw("--async_shader_compilation=false --d3d12_debug_swap_capture_path=whole.bmp");
+  // The title always compiles in the background, so the very first frame may lack draws.
+  Draw("");
+  Draw("--d3d12_debug_swap_capture_path=whole.bmp");
+  EXPECT_THAT(program_.Log(), HasSubstr("Created 9 graphics pipelines"));
   Draw("--d3d12_debug_swap_capture_path=first.bmp");
   EXPECT_GT(ReadText(program_ / "whole.bmp").size(), 4 * kFrameWidth * kFrameHeight);
   EXPECT_TRUE(ReadText(program_ / "first.bmp") == ReadText(program_ / "whole.bmp"));

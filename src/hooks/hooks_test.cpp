@@ -3,6 +3,7 @@
 #include <orvane/kernel/xam/net/system_link_handshake.h>
 #include <veyra/hook_sites.h>
 #include <veyra/hooks.h>
+#include <windows.h>
 
 #include <random>
 

@@ -4,6 +4,8 @@
 #include <orvane/core/toml_file.h>
 #include <orvane/platform/filesystem.h>
 
+#include "launcher/data/settings_files.h"
+
 namespace veyra {
 namespace {
 
@@ -16,20 +18,14 @@ bool HoldsGame(const fs::path& folder) {
          info.type == FileInfo::Type::kFile;
 }
 
-fs::path ImportedFolder(const fs::path& program_folder) {
-  const orvane::TomlDocument record = orvane::ReadTomlFile(program_folder / "launcher.toml");
-  if (record.is_damaged()) {
-    orvane::log::Warn(orvane::log::core_category(),
-                      "Could not parse launcher.toml imported game path");
-  }
-  return orvane::filesystem::PathFromUtf8(
-      record.table["imported_game_path"].value_or(std::string_view()));
-}
-
 }  // namespace
 
 fs::path PackageGameDirectory(const fs::path& program_folder) {
-  const fs::path imported = ImportedFolder(program_folder);
+  if (orvane::ReadTomlFile(program_folder / "launcher.toml").is_damaged()) {
+    orvane::log::Warn(orvane::log::core_category(),
+                      "Could not parse launcher.toml imported game path");
+  }
+  const fs::path imported = ReadImportedGamePath(program_folder);
   if (!imported.empty() && HoldsGame(imported)) return orvane::filesystem::SpellAsOnDisk(imported);
   if (HoldsGame(program_folder)) return program_folder;
   return orvane::filesystem::SpellAsOnDisk(program_folder / "game");
