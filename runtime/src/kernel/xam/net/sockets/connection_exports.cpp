@@ -1,4 +1,5 @@
 // Making connections, and what system link learns from them.
+#include <orvane/kernel/xam/apps.h>
 #include <orvane/kernel/xam/net/system_link_discovery.h>
 #include <orvane/kernel/xam/net/system_link_handshake.h>
 
@@ -34,6 +35,7 @@ void AnnounceListeningPort(uint16_t port) {
   uint16_t unknown = 0;
   const bool is_first = system_link_game_port.compare_exchange_strong(unknown, port);
   if (is_first) SystemLinkDiscoveryService::UpdateGamePort(port);
+  apps::SystemLinkNotifyGamePort(port);
   if (is_first) {
     log::Info(krnl_category(), "System link game port inferred from listening socket: {}", port);
   }
@@ -147,6 +149,7 @@ u32 NetDll_accept_entry(u32, u32 handle, mapped_sockaddr out_peer, mapped_u32 in
   }
   log::Info(krnl_category(), "NetDll_accept: listener={:08X} peer={} -> handle={:08X}", handle,
             FormatSockaddr(peer), socket->handle());
+  apps::SystemLinkNotifyAcceptedPeer(listener->bound_port());
   SendVeyraSystemLinkHandshake("after accept", *socket);
   return socket->handle();
 }
