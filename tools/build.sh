@@ -10,5 +10,8 @@ shift
 tools/install_dependencies.sh $purpose
 # The build finds libraries only when it is configured.
 configured=build/$preset/configured_for_$purpose
-[ -e "$configured" ] || { cmake --preset "$preset" >/dev/null && touch "$configured"; }
+if [ ! -e "$configured" ]; then
+  cmake --preset "$preset" >/dev/null
+  touch "$configured"
+fi
 cmake --build "build/$preset" ${1:+--target "$@"}
