@@ -1,9 +1,11 @@
 #include <orvane/app/orvane_app.h>
+#include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
 #include <orvane/core/log_config.h>
 #include <orvane/graphics/graphics_system.h>
 #include <orvane/input/input_system.h>
 #include <orvane/kernel/crt/heap.h>
+#include <orvane/kernel/xam/xam_ui.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xthread.h>
@@ -183,8 +185,7 @@ void OrvaneApp::OnDestroy() {
   OnShutdown();
   if (system::XThread::CountGuestThreads() != 0) {
     log::Critical(log::core_category(), "Some of the game's threads do not end; leaving them");
-    GetCoreLogger()->flush();
-    std::quick_exit(app_context().HasQuitFromUIThread() ? app_context().exit_code() : 1);
+    FlushLogAndExit(app_context().HasQuitFromUIThread() ? app_context().exit_code() : 1);
   }
 
   for (const char* const bind : {"bind_debug_overlay", "bind_console", "bind_settings"}) {
@@ -194,6 +195,7 @@ void OrvaneApp::OnDestroy() {
     input->SetActiveCallback({});
     input->DetachWindow();
   }
+  kernel::xam::CloseSystemDialogs();
   settings_.reset();
   console_.reset();
   debug_overlay_.reset();

@@ -25,4 +25,9 @@ void FlushLogAndAbort() {
   std::abort();
 }
 
+void FlushLogAndExit(int status) {
+  if (const auto logger = GetCoreLogger()) logger->flush();
+  std::quick_exit(status);
+}
+
 }  // namespace orvane

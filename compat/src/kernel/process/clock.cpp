@@ -2,7 +2,9 @@
 #include <sysinfoapi.h>
 #include <time.h>
 #include <timeapi.h>
+#include <timezoneapi.h>
 
+#include "kernel/result.h"
 #include "modules.h"
 
 namespace {
@@ -15,6 +17,19 @@ uint64_t UnitsOf(clockid_t clock) {
   clock_gettime(clock, &now);
   return static_cast<uint64_t>(now.tv_sec) * kUnitsPerSecond +
          static_cast<uint64_t>(now.tv_nsec) / 100;
+}
+
+SYSTEMTIME SystemTimeOf(const tm& fields, WORD milliseconds) {
+  return {
+      .wYear = static_cast<WORD>(fields.tm_year + 1900),
+      .wMonth = static_cast<WORD>(fields.tm_mon + 1),
+      .wDayOfWeek = static_cast<WORD>(fields.tm_wday),
+      .wDay = static_cast<WORD>(fields.tm_mday),
+      .wHour = static_cast<WORD>(fields.tm_hour),
+      .wMinute = static_cast<WORD>(fields.tm_min),
+      .wSecond = static_cast<WORD>(fields.tm_sec),
+      .wMilliseconds = milliseconds,
+  };
 }
 
 // High-resolution timers are always on here, so every resolution that exists is in force.
@@ -50,16 +65,36 @@ void GetLocalTime(SYSTEMTIME* time) {
   clock_gettime(CLOCK_REALTIME, &now);
   tm local;
   localtime_r(&now.tv_sec, &local);
-  *time = {
-      .wYear = static_cast<WORD>(local.tm_year + 1900),
-      .wMonth = static_cast<WORD>(local.tm_mon + 1),
-      .wDayOfWeek = static_cast<WORD>(local.tm_wday),
-      .wDay = static_cast<WORD>(local.tm_mday),
-      .wHour = static_cast<WORD>(local.tm_hour),
-      .wMinute = static_cast<WORD>(local.tm_min),
-      .wSecond = static_cast<WORD>(local.tm_sec),
-      .wMilliseconds = static_cast<WORD>(now.tv_nsec / 1'000'000),
-  };
+  *time = SystemTimeOf(local, static_cast<WORD>(now.tv_nsec / 1'000'000));
+}
+
+BOOL FileTimeToSystemTime(const FILETIME* file_time, SYSTEMTIME* system_time) {
+  const uint64_t units = uint64_t{file_time->dwHighDateTime} << 32 | file_time->dwLowDateTime;
+  if (units > INT64_MAX) return compat::Report(ERROR_INVALID_PARAMETER);
+  const time_t seconds = static_cast<time_t>(units / kUnitsPerSecond) -
+                         static_cast<time_t>(kUnixEpoch / kUnitsPerSecond);
+  tm universal;
+  gmtime_r(&seconds, &universal);
+  *system_time = SystemTimeOf(universal, static_cast<WORD>(units / (kUnitsPerSecond / 1000) % 1000));
+  return TRUE;
+}
+
+BOOL SystemTimeToTzSpecificLocalTime(const TIME_ZONE_INFORMATION* zone,
+                                     const SYSTEMTIME* universal_time, SYSTEMTIME* local_time) {
+  constexpr int kFirstYear = 1601;
+  tm fields = {.tm_sec = universal_time->wSecond,
+               .tm_min = universal_time->wMinute,
+               .tm_hour = universal_time->wHour,
+               .tm_mday = universal_time->wDay,
+               .tm_mon = universal_time->wMonth - 1,
+               .tm_year = universal_time->wYear - 1900};
+  const time_t seconds = timegm(&fields);
+  tzset();
+  if (zone || !localtime_r(&seconds, &fields) || fields.tm_year + 1900 < kFirstYear) {
+    return compat::Report(ERROR_INVALID_PARAMETER);
+  }
+  *local_time = SystemTimeOf(fields, universal_time->wMilliseconds);
+  return TRUE;
 }
 
 UINT timeBeginPeriod(UINT period_ms) {

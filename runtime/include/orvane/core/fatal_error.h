@@ -13,4 +13,7 @@ namespace orvane {
 // After a critical line in the log, which is written out first.
 [[noreturn]] void FlushLogAndAbort();
 
+// For an orderly end while other threads go on using what static destructors would take away.
+[[noreturn]] void FlushLogAndExit(int status);
+
 }  // namespace orvane

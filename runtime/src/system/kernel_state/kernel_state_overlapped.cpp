@@ -117,12 +117,15 @@ void KernelState::RunDeferredCompletion(const DeferredCompletion& item) {
              kDeferralMilliseconds);
   thread::Sleep(kDeferralMilliseconds * 1000);
   log::Debug(log::sys_category(), "Deferred overlapped {:08X}: running completion", overlapped);
+  // Blocks and buffers lie on stacks, which go with their threads when the title is ended.
+  const auto is_block_there = [&] { return memory_->IsReadable(overlapped, sizeof(XOVERLAPPED)); };
   uint32_t extended_error = 0;
   uint32_t length = 0;
-  const X_RESULT result = item.completion(extended_error, length);
+  const X_RESULT result =
+      is_block_there() ? item.completion(extended_error, length) : X_ERROR_CANCELLED;
   log::Debug(log::sys_category(), "Deferred overlapped {:08X}: completing with result {:08X}",
              overlapped, result);
-  CompleteOverlappedEx(overlapped, result, extended_error, length);
+  if (is_block_there()) CompleteOverlappedEx(overlapped, result, extended_error, length);
   if (item.post_callback) {
     log::Debug(log::sys_category(), "Deferred overlapped {:08X}: running post_callback",
                overlapped);

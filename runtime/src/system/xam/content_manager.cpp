@@ -192,6 +192,11 @@ X_RESULT ContentManager::OpenContent(std::string_view root_name, uint64_t xuid,
   return X_ERROR_SUCCESS;
 }
 
+bool ContentManager::IsRootOpen(std::string_view root_name) {
+  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  return FindOpenPackage(root_name) != open_packages_.end();
+}
+
 X_RESULT ContentManager::CloseContent(std::string_view root_name) {
   const std::lock_guard region(runtime::GetGlobalCriticalMutex());
   const auto package = FindOpenPackage(root_name);

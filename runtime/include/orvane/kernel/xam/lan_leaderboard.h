@@ -45,7 +45,13 @@ struct LanLeaderboard {
   std::optional<std::vector<LanPlayerRecord>> players;
   std::string error;  // not empty for a file that is there but cannot be used
 };
-LanLeaderboard ReadLanLeaderboard(const std::filesystem::path& path);
+// Its two readers differ in what they make of XUIDs and keys that were edited by hand.
+enum class HexReading {
+  kLeadingDigits,  // 0 when there are none or too many
+  kWholeText,      // 0 when anything else is in it; of too many digits the last ones count
+};
+LanLeaderboard ReadLanLeaderboard(const std::filesystem::path& path,
+                                  HexReading reading = HexReading::kLeadingDigits);
 
 struct LanLeaderboardHeading {
   uint32_t title_id = 0;

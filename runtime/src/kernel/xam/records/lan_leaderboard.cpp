@@ -20,16 +20,20 @@ constexpr std::pair<const char*, uint64_t LanPlayerRecord::*> kCounters[] = {
     {"disconnects", &LanPlayerRecord::disconnects},
 };
 
-// The digits at the start; 0 when there are none or too many.
-uint64_t ParseHex(std::string_view text) {
+uint64_t ParseHex(std::string_view text, HexReading reading) {
+  if (reading == HexReading::kWholeText) {
+    constexpr size_t kMaxDigits = 16;
+    if (text.find_first_not_of("0123456789abcdefABCDEF") != text.npos) return 0;
+    if (text.size() > kMaxDigits) text.remove_prefix(text.size() - kMaxDigits);
+  }
   uint64_t value = 0;
   std::from_chars(text.data(), text.data() + text.size(), value, 16);
   return value;
 }
 
-LanPlayerRecord ReadPlayer(toml::node_view<const toml::node> entry) {
+LanPlayerRecord ReadPlayer(toml::node_view<const toml::node> entry, HexReading reading) {
   LanPlayerRecord player;
-  player.xuid = ParseHex(entry["xuid"].value_or(std::string_view()));
+  player.xuid = ParseHex(entry["xuid"].value_or(std::string_view()), reading);
   player.gamertag = entry["gamertag"].value_or(std::string_view("Unknown"));
   for (const auto& [key, counter] : kCounters) {
     if (const auto value = entry[key].value<int64_t>()) {
@@ -40,13 +44,13 @@ LanPlayerRecord ReadPlayer(toml::node_view<const toml::node> entry) {
   player.last_seen_utc = entry["last_seen_utc"].value_or(std::string_view());
   if (const toml::table* stats = entry["raw_stats"].as_table()) {
     for (const auto& [key, node] : *stats) {
-      if (const auto* text = node.as_string()) player.raw_stats[ParseHex(key)] = text->get();
+      if (const auto* text = node.as_string()) player.raw_stats[ParseHex(key, reading)] = text->get();
     }
   }
   if (const toml::table* types = entry["raw_stat_types"].as_table()) {
     for (const auto& [key, node] : *types) {
       const auto type = node.value<int64_t>();
-      if (type) player.raw_stat_types[ParseHex(key)] = static_cast<uint8_t>(*type);
+      if (type) player.raw_stat_types[ParseHex(key, reading)] = static_cast<uint8_t>(*type);
     }
   }
   return player;
@@ -81,13 +85,13 @@ std::filesystem::path LanLeaderboardPath(const system::KernelState& kernel_state
   return RecordsRoot(kernel_state) / "network" / "veyra_lan_leaderboard.toml";
 }
 
-LanLeaderboard ReadLanLeaderboard(const std::filesystem::path& path) {
+LanLeaderboard ReadLanLeaderboard(const std::filesystem::path& path, HexReading reading) {
   const TomlDocument document = ReadTomlFile(path);
   const toml::array* const entries = document.table["players"].as_array();
   if (!entries) return {.error = document.error};
   std::vector<LanPlayerRecord> players;
   for (const toml::node& entry : *entries) {
-    LanPlayerRecord player = ReadPlayer(toml::node_view(entry));
+    LanPlayerRecord player = ReadPlayer(toml::node_view(entry), reading);
     if (player.xuid != 0) players.push_back(std::move(player));
   }
   return {.players = std::move(players)};

@@ -1,0 +1,96 @@
+#include "kernel/xam/ui/prompt_dispatch.h"
+
+#include <orvane/kernel/xam/xam_module.h>
+#include <orvane/platform/thread.h>
+#include <orvane/system/runtime.h>
+#include <orvane/system/xnotify_listener.h>
+#include <orvane/ui/windowed_app_context.h>
+
+#include "kernel/xam/export_support.h"
+
+namespace orvane::kernel::xam {
+namespace {
+
+// Games expect a screen to take its time in closing.
+constexpr uint32_t kClosingMicroseconds = 100'000;
+
+struct ShownDialog {
+  ShownDialog() { ++active_dialog_count; }
+  ~ShownDialog() { --active_dialog_count; }
+  ShownDialog(const ShownDialog&) = delete;
+  ShownDialog& operator=(const ShownDialog&) = delete;
+};
+
+X_RESULT Dispatch(std::function<PromptResult()> prompt, void (*announce)(bool is_open),
+                  uint32_t overlapped) {
+  const auto open = [announce] { announce(true); };
+  const auto close = [announce] {
+    thread::Sleep(kClosingMicroseconds);
+    announce(false);
+  };
+  if (overlapped == 0) {
+    open();
+    const X_RESULT result = prompt().result;
+    close();
+    return result;
+  }
+  kernel_state()->CompleteOverlappedDeferredEx(
+      [prompt = std::move(prompt)](uint32_t& extended_error, uint32_t& length) {
+        const PromptResult outcome = prompt();
+        extended_error = outcome.extended_error;
+        length = 0;
+        return outcome.result;
+      },
+      overlapped, open, close);
+  return X_ERROR_IO_PENDING;
+}
+
+// What tells that the dialog has gone; null when none was made.
+std::shared_ptr<thread::Fence> Show(const std::function<XamDialog*(ui::ImGuiDrawer*)>& create) {
+  const Runtime* const runtime = kernel_state()->runtime();
+  std::shared_ptr<thread::Fence> gone;
+  if (!runtime->app_context()) return gone;
+  runtime->app_context()->CallInUIThreadSynchronous([&] {
+    if (ui::ImGuiDrawer* const drawer = runtime->imgui_drawer()) gone = create(drawer)->gone();
+  });
+  return gone;
+}
+
+}  // namespace
+
+void BroadcastSystemUi(bool is_open) {
+  kernel_state()->BroadcastNotification(system::XN_SYS_UI, is_open);
+}
+
+bool CanShowDialogs() {
+  const Runtime* const runtime = kernel_state()->runtime();
+  return runtime && runtime->imgui_drawer();
+}
+
+X_RESULT brXamDispatchHeadless(std::function<void()> answer, uint32_t overlapped) {
+  return Dispatch(
+      [answer = std::move(answer)] {
+        answer();
+        return PromptResult();
+      },
+      [](bool is_open) {
+        log::Debug(krnl_category(), "brXamDispatchHeadless: Broadcasting XN_SYS_UI = {}", is_open);
+        BroadcastSystemUi(is_open);
+      },
+      overlapped);
+}
+
+X_RESULT DispatchDialog(std::function<XamDialog*(ui::ImGuiDrawer*)> create,
+                        std::function<PromptResult()> conclude, uint32_t overlapped) {
+  return Dispatch(
+      [create = std::move(create), conclude = std::move(conclude)] {
+        const std::shared_ptr<thread::Fence> gone = Show(create);
+        if (!gone) return conclude();
+        const ShownDialog counted;
+        gone->Wait();
+        return conclude();
+      },
+      BroadcastSystemUi, overlapped);
+}
+
+}  // namespace orvane::kernel::xam

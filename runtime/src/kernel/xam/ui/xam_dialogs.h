@@ -1,0 +1,86 @@
+// The system's screens: a message box and a keyboard. They live on the UI thread, own themselves and
+// know nothing of the guest. One is shown at a time, the oldest; the others wait for their turn.
+#pragma once
+
+#include <orvane/platform/fence.h>
+#include <orvane/ui/imgui_dialog.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace orvane::kernel::xam {
+
+class XamDialog : public ui::ImGuiDialog {
+ public:
+  ~XamDialog() override;
+
+  // Called when there is an answer; not when the dialog is taken away.
+  void set_close_callback(std::function<void()> callback) { close_callback_ = std::move(callback); }
+  // Signalled when the dialog goes, either way. Neither it nor its waiter need outlive the other.
+  std::shared_ptr<thread::Fence> gone() const { return gone_; }
+
+ protected:
+  XamDialog(ui::ImGuiDrawer* drawer, const std::string& title);
+
+  // What is inside the popup. Whether the user has answered.
+  virtual bool DrawContent(bool is_first_frame) = 0;
+
+ private:
+  void OnDraw(ImGuiIO& io) final;
+  void OnClose() final;
+
+  const std::string popup_name_;
+  bool is_next_ = false;  // has been the oldest for a frame
+  bool has_opened_ = false;
+  std::function<void()> close_callback_;
+  const std::shared_ptr<thread::Fence> gone_ = std::make_shared<thread::Fence>();
+};
+
+class MessageBoxDialog final : public XamDialog {
+ public:
+  struct Question {
+    std::string title;
+    std::string text;
+    std::vector<std::string> buttons;
+    uint32_t active_button = 0;
+  };
+  using Answer = uint32_t;  // the chosen button
+
+  MessageBoxDialog(ui::ImGuiDrawer* drawer, const Question& question);
+  Answer answer() const { return chosen_button_; }
+
+ private:
+  bool DrawContent(bool is_first_frame) override;
+
+  const std::string text_;
+  const std::vector<std::string> buttons_;
+  uint32_t chosen_button_;
+};
+
+class KeyboardInputDialog final : public XamDialog {
+ public:
+  struct Question {
+    std::string title;
+    std::string description;
+    std::string default_text;
+    size_t max_length = 1;  // in bytes, with the terminator
+  };
+  // The text, filled up to the maximum length with zeros; nothing when it was cancelled.
+  using Answer = std::optional<std::string>;
+
+  KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Question& question);
+  Answer answer() const;
+
+ private:
+  bool DrawContent(bool is_first_frame) override;
+
+  const std::string description_;
+  std::string edit_buffer_;
+  bool is_accepted_ = false;
+};
+
+}  // namespace orvane::kernel::xam

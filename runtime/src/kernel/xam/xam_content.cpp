@@ -1,3 +1,0 @@
-#include <kernel/export_stubs.h>
-
-XAM_CONTENT_STUBS;
