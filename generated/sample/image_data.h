@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+#include "player_data.h"
+
 namespace sample {
 
 using orvane::be_f32;
@@ -43,6 +45,12 @@ inline constexpr uint32_t kCode = 0x82180000;
   FUNCTION(0x82184000, ShowSound)      \
   FUNCTION(0x82184100, LoadTune)       \
   FUNCTION(0x82184200, PlayFrame)      \
+  FUNCTION(0x82185000, ShowPlayer)     \
+  FUNCTION(0x82185100, RunTask)        \
+  FUNCTION(0x82185200, Achieve)        \
+  FUNCTION(0x82185400, ShowSave)       \
+  FUNCTION(0x82185500, ReadSave)       \
+  FUNCTION(0x82185700, WriteSave)      \
   FUNCTION(0x82188000, ShowOptions)
 
 // Functions of the console that the game calls through import thunks behind its own: library,
@@ -62,7 +70,23 @@ inline constexpr uint32_t kCode = 0x82180000;
   IMPORT(xam.xex, 0x198, 0x82182220, XamInputGetKeystrokeEx)                \
   IMPORT(xboxkrnl.exe, 0x1F3, 0x82182300, XAudioRegisterRenderDriverClient) \
   IMPORT(xboxkrnl.exe, 0x1F5, 0x82182310, XAudioSubmitRenderDriverFrame)    \
-  IMPORT(xboxkrnl.exe, 0x224, 0x82182320, XMACreateContext)
+  IMPORT(xboxkrnl.exe, 0x224, 0x82182320, XMACreateContext)                 \
+  IMPORT(xam.xex, 0x1AF, 0x82182400, XamTaskSchedule)                       \
+  IMPORT(xam.xex, 0x1F7, 0x82182410, XMsgStartIORequest)                    \
+  IMPORT(xam.xex, 0x1FB, 0x82182420, XamGetOverlappedResult)                \
+  IMPORT(xam.xex, 0x20E, 0x82182430, XamUserGetName)                        \
+  IMPORT(xam.xex, 0x219, 0x82182440, XamUserReadProfileSettings)            \
+  IMPORT(xam.xex, 0x21A, 0x82182450, XamUserWriteProfileSettings)           \
+  IMPORT(xam.xex, 0x250, 0x82182460, XamEnumerate)                          \
+  IMPORT(xam.xex, 0x258, 0x82182470, XamContentCreate)                      \
+  IMPORT(xam.xex, 0x259, 0x82182480, XamContentCreateEx)                    \
+  IMPORT(xam.xex, 0x25A, 0x82182490, XamContentClose)                       \
+  IMPORT(xam.xex, 0x25C, 0x821824A0, XamContentCreateEnumerator)            \
+  IMPORT(xam.xex, 0x260, 0x821824B0, XamContentSetThumbnail)                \
+  IMPORT(xam.xex, 0x261, 0x821824C0, XamContentGetThumbnail)                \
+  IMPORT(xam.xex, 0x28A, 0x821824D0, XamNotifyCreateListener)               \
+  IMPORT(xam.xex, 0x28B, 0x821824E0, XNotifyGetNext)                        \
+  IMPORT(xam.xex, 0x2EE, 0x821824F0, XamUserCreateAchievementEnumerator)
 
 inline constexpr uint16_t kAddOrdinal = 1;  // under which the game itself exports Add
 
@@ -74,8 +98,8 @@ struct alignas(16) ReadOnlyData {
   // What Start visits, one after the other, up to a 0.
   be_u32 stops[16] = {kShowMemoryAddress,  kShowThreadsAddress, kShowFilesAddress,
                       kShowOptionsAddress, kShowExportsAddress, kShowPictureAddress,
-                      kShowGpuAddress,     kShowInputAddress,   kShowSoundAddress,
-                      kStayAddress};
+                      kShowGpuAddress,     kShowInputAddress,   kShowPlayerAddress,
+                      kShowSaveAddress,    kShowSoundAddress,   kStayAddress};
 
   // Set by the loader: where the console keeps the handle of the game's own module.
   be_u32 executable_module_handle;
@@ -99,6 +123,8 @@ struct alignas(16) ReadOnlyData {
   char lookup[80] = "Exports: found by its number and called, Add gives 40 + 2 = {}.";
 
   char pad[96] = "Input: player 1 holds the buttons {:04X}, the stick at {:04X}; keystroke {:04X}.";
+
+  PlayerData player;
 
   char tune_path[32] = "game:\\tune.xma";
   char sound[80] = "Sound: a tune of {} packets is playing.";

@@ -92,7 +92,9 @@ TEST_F(SceneTest, ReachesTheWindowAndTurnsUntilThePlayerEndsIt) {
     return picture;
   };
   const compat::Image saved = LoadPicture(program_ / "sample.png");
-  EXPECT_LE(LargestDifference(still_part(desktop.Screenshot(window)), still_part(saved)), 1);
+  EXPECT_TRUE(compat::Await([&] {  // once the achievement's toast has gone
+    return LargestDifference(still_part(desktop.Screenshot(window)), still_part(saved)) <= 1;
+  }));
 
   // Only the stick tilts the die so far that its bottom is seen.
   const uint32_t dark_below = Ramp(static_cast<uint32_t>((kDarkSquare >> 16) * 0.6f)) / 4;

@@ -106,6 +106,21 @@ u32 SampleReadFile_entry(mapped_string path, mapped_void buffer, u32 size) {
   return SampleReadFileAt_entry(path, buffer, size, 0);
 }
 
+u32 SampleWriteFile_entry(mapped_string path, mapped_void bytes, u32 size) {
+  filesystem::File* file = nullptr;
+  filesystem::FileAction action;
+  if (XFailed(kernel_state()->file_system()->OpenFile(
+          nullptr, path.get(), filesystem::FileDisposition::kOverwriteIf,
+          filesystem::kAccessGenericWrite,
+          /*is_directory=*/false, /*is_non_directory=*/true, &file, &action))) {
+    return 0;
+  }
+  size_t bytes_written = 0;
+  file->WriteSync(bytes.get(), size, 0, &bytes_written);
+  file->Destroy();
+  return static_cast<u32>(bytes_written);
+}
+
 u32 SampleHasFile_entry(mapped_string path) {
   return kernel_state()->file_system()->ResolvePath(path.get()) != nullptr;
 }
@@ -148,5 +163,6 @@ ORVANE_EXPORT_TO_IMPORTERS(SampleStartTimer);
 ORVANE_EXPORT_TO_IMPORTERS(SampleClose);
 ORVANE_EXPORT_TO_IMPORTERS(SampleReadFile);
 ORVANE_EXPORT_TO_IMPORTERS(SampleReadFileAt);
+ORVANE_EXPORT_TO_IMPORTERS(SampleWriteFile);
 ORVANE_EXPORT_TO_IMPORTERS(SampleHasFile);
 ORVANE_EXPORT_TO_IMPORTERS(SampleSavePicture);

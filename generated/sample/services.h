@@ -24,6 +24,7 @@ PPCFunc __imp__SampleClose;         // (handle)
 PPCFunc __imp__SampleReadFile;
 PPCFunc __imp__SampleReadFileAt;  // (path, buffer, size, offset)
 PPCFunc __imp__SampleHasFile;     // (path), gives 1 or 0
+PPCFunc __imp__SampleWriteFile;   // (path, bytes, size), gives how much was written
 
 // (), writes the frame that is shown to a file beside the program. Gives 1 or 0.
 PPCFunc __imp__SampleSavePicture;

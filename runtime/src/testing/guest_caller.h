@@ -8,7 +8,7 @@
 
 #include <array>
 #include <cstring>
-#include <initializer_list>
+#include <vector>
 
 namespace orvane::testing {
 
@@ -20,7 +20,7 @@ class GuestCaller {
   GuestCaller& operator=(const GuestCaller&) = delete;
 
   // All of the result register.
-  uint64_t operator()(PPCFunc* function, std::initializer_list<uint64_t> arguments = {}) {
+  uint64_t operator()(PPCFunc* function, const std::vector<uint64_t>& arguments = {}) {
     for (int i = 0; const uint64_t argument : arguments) {
       if (i < 8) ctx_.r(3 + i) = argument;
       if (i >= 8) At<be_u32>(stack_ + 0x54 + 8 * (i - 8)) = static_cast<uint32_t>(argument);

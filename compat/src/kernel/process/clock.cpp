@@ -75,7 +75,8 @@ BOOL FileTimeToSystemTime(const FILETIME* file_time, SYSTEMTIME* system_time) {
                          static_cast<time_t>(kUnixEpoch / kUnitsPerSecond);
   tm universal;
   gmtime_r(&seconds, &universal);
-  *system_time = SystemTimeOf(universal, static_cast<WORD>(units / (kUnitsPerSecond / 1000) % 1000));
+  *system_time =
+      SystemTimeOf(universal, static_cast<WORD>(units / (kUnitsPerSecond / 1000) % 1000));
   return TRUE;
 }
 

@@ -18,7 +18,7 @@ constexpr uint32_t NotificationArea(uint32_t id) {
 constexpr uint32_t NotificationVersion(uint32_t id) {
   return (id >> 16) & 0x1FF;
 }
-inline constexpr uint32_t XN_SYS_UI = 9;  // data: whether a system dialog is open
+inline constexpr uint32_t XN_SYS_UI = 9;       // data: whether a system dialog is open
 inline constexpr uint32_t XN_SYS_SIGNIN = 10;  // data: a bit for each user who is signed in
 
 class XNotifyListener final : public XObject {

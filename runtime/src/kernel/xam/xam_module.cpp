@@ -10,7 +10,7 @@ constinit std::atomic<int32_t> active_dialog_count{0};
 
 XamModule::XamModule(Runtime*, system::KernelState* kernel_state)
     : KernelModule(kernel_state, "br:\\xam.xex"),
- retired_statistics_(std::make_shared<RetiredResults>(kernel_state->memory())) {
+      retired_statistics_(std::make_shared<RetiredResults>(kernel_state->memory())) {
   XamModuleInitNoOp();
   BuildExportTable(Library::kXam, export_resolver());
 }

@@ -67,7 +67,8 @@ X_RESULT brXMsgStartIORequestEx(u32 app_id, u32 message, mapped_overlapped block
   if (block) result = CompleteRequest(trace, block, result);
   if (result == X_ERROR_SUCCESS || result == X_ERROR_IO_PENDING) XThread::SetLastError(0);
   if (trace) {
-    log::Info(krnl_category(), "[XMSGTRACE] EXIT  io seq={} app={:08X} message={:08X} return={:08X}",
+    log::Info(krnl_category(),
+              "[XMSGTRACE] EXIT  io seq={} app={:08X} message={:08X} return={:08X}",
               trace.sequence(), app_id, message, result);
   }
   return result;
@@ -97,7 +98,8 @@ X_RESULT AwaitResult(mapped_overlapped block) {
 
 u32 XMsgInProcessCall_entry(u32 app_id, u32 message, u32 first, u32 second) {
   const MessageTrace trace;
-  if (trace) trace.Enter("sync", app_id, message, fmt::format("arg1={:08X} arg2={}", first, second));
+  if (trace)
+    trace.Enter("sync", app_id, message, fmt::format("arg1={:08X} arg2={}", first, second));
   const X_RESULT result =
       kernel_state()->app_manager()->DispatchMessageSync(app_id, message, first, second);
   TraceExit(trace, "sync", app_id, message, result);
@@ -155,7 +157,8 @@ u32 XMsgCompleteIORequest_entry(mapped_overlapped block, u32 result, u32 extende
               trace.sequence(), block.guest_address, result, extended_error, length);
   }
   trace.TraceOverlappedState("BEFORE-EXPLICIT-COMPLETE", block);
-  kernel_state()->CompleteOverlappedImmediateEx(block.guest_address, result, extended_error, length);
+  kernel_state()->CompleteOverlappedImmediateEx(block.guest_address, result, extended_error,
+                                                length);
   trace.TraceOverlappedState("AFTER-EXPLICIT-COMPLETE", block);
   return X_ERROR_SUCCESS;
 }

@@ -26,7 +26,8 @@ struct X_CONTENT_DEVICE_DATA {
 static_assert(sizeof(X_CONTENT_DEVICE_DATA) == 80);
 
 X_CONTENT_DEVICE_DATA RecordOf(const ContentDeviceDescriptor& device) {
-  X_CONTENT_DEVICE_DATA record = {device.id, device.type, device.total_bytes, device.free_bytes, {}};
+  X_CONTENT_DEVICE_DATA record = {
+      device.id, device.type, device.total_bytes, device.free_bytes, {}};
   WriteGuestText(record.name, device.name);
   return record;
 }
@@ -76,7 +77,8 @@ u32 XamContentCreateDeviceEnumerator_entry(u32 /*content_type*/, u32 /*content_f
       kernel_state(), items_per_call);
   const X_STATUS status = InitializeEnumerator(*enumerator, kNoUser, kSource);
   if (XFailed(status)) return status;
-  for (const ContentDeviceDescriptor& device : kDevices) *enumerator->AppendItem() = RecordOf(device);
+  for (const ContentDeviceDescriptor& device : kDevices)
+    *enumerator->AppendItem() = RecordOf(device);
   *out_handle = enumerator->handle();
   return X_ERROR_SUCCESS;
 }

@@ -44,7 +44,8 @@ LanPlayerRecord ReadPlayer(toml::node_view<const toml::node> entry, HexReading r
   player.last_seen_utc = entry["last_seen_utc"].value_or(std::string_view());
   if (const toml::table* stats = entry["raw_stats"].as_table()) {
     for (const auto& [key, node] : *stats) {
-      if (const auto* text = node.as_string()) player.raw_stats[ParseHex(key, reading)] = text->get();
+      if (const auto* text = node.as_string())
+        player.raw_stats[ParseHex(key, reading)] = text->get();
     }
   }
   if (const toml::table* types = entry["raw_stat_types"].as_table()) {

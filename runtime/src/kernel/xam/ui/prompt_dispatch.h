@@ -36,9 +36,9 @@ X_RESULT DispatchDialog(std::function<XamDialog*(ui::ImGuiDrawer*)> create,
 
 // A dialog that cannot be shown, or is taken away unanswered, gives X_ERROR_CANCELLED.
 template <typename Dialog>
-X_RESULT brXamDispatchDialog(typename Dialog::Question question,
-                             std::function<PromptResult(const typename Dialog::Answer&)> take_answer,
-                             uint32_t overlapped) {
+X_RESULT brXamDispatchDialog(
+    typename Dialog::Question question,
+    std::function<PromptResult(const typename Dialog::Answer&)> take_answer, uint32_t overlapped) {
   const auto answer = std::make_shared<std::optional<typename Dialog::Answer>>();
   return DispatchDialog(
       [answer, question = std::move(question)](ui::ImGuiDrawer* drawer) {

@@ -1,5 +1,6 @@
-// The system's screens: a message box and a keyboard. They live on the UI thread, own themselves and
-// know nothing of the guest. One is shown at a time, the oldest; the others wait for their turn.
+// The system's screens: a message box and a keyboard. They live on the UI thread, own themselves
+// and know nothing of the guest. One is shown at a time, the oldest; the others wait for their
+// turn.
 #pragma once
 
 #include <orvane/platform/fence.h>

@@ -67,7 +67,8 @@ LeaderboardPage ReadLeaderboardPage(uint64_t pivot, uint32_t max_rows) {
   }
   std::ranges::stable_sort(players, RanksHigher);  // so that equals do not move between pages
   const size_t first = std::min(FirstRowOf(players, pivot, max_rows), players.size());
-  const auto rows = std::span(players).subspan(first, std::min<size_t>(max_rows, players.size() - first));
+  const auto rows =
+      std::span(players).subspan(first, std::min<size_t>(max_rows, players.size() - first));
   return {.total_rows = static_cast<uint32_t>(players.size()),
           .first_rank = static_cast<uint32_t>(first + 1),
           .rows = {std::move_iterator(rows.begin()), std::move_iterator(rows.end())}};

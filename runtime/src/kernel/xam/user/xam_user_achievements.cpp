@@ -66,7 +66,8 @@ class XStaticAchievementEnumerator final : public system::XEnumerator {
       const AchievementEntry& entry = entries_[cursor_++];
       record = entry.record;
       for (size_t i = 0; i < kTextCount; ++i) {
-        if (flags_ >> i & 1) record.text_addresses[i] = AppendText(room, text_address, entry.texts[i]);
+        if (flags_ >> i & 1)
+          record.text_addresses[i] = AppendText(room, text_address, entry.texts[i]);
       }
     }
     if (out_item_count) *out_item_count = static_cast<uint32_t>(count);
@@ -89,13 +90,13 @@ std::vector<AchievementEntry> ListAchievements(u32 title_id) {
   for (const util::XdbfAchievement& stored : database.GetAchievements()) {
     const u32 id = stored.id;
     const auto unlock = QueryAchievementUnlock(kernel_state(), Profile().xuid(), title_id, id);
-    entries.push_back(
-        {.record = {.id = id,
-                    .image_id = stored.image_id,
-                    .score = stored.gamerscore.get(),
-                    .unlocked_at = unlock ? unlock->unlocked_at_filetime : 0,
-                    .flags = stored.flags | (unlock ? kUnlockedFlag : 0)},
-         .texts = {text(stored.name_id), text(stored.description_id), text(stored.locked_text_id)}});
+    entries.push_back({.record = {.id = id,
+                                  .image_id = stored.image_id,
+                                  .score = stored.gamerscore.get(),
+                                  .unlocked_at = unlock ? unlock->unlocked_at_filetime : 0,
+                                  .flags = stored.flags | (unlock ? kUnlockedFlag : 0)},
+                       .texts = {text(stored.name_id), text(stored.description_id),
+                                 text(stored.locked_text_id)}});
   }
   return entries;
 }

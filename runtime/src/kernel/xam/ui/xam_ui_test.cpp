@@ -1,0 +1,192 @@
+// Prompts from the game's threads, answered by key and mouse messages to the window.
+#include <orvane/kernel/kernel_setup.h>
+#include <orvane/kernel/xam/xam_ui.h>
+#include <orvane/system/runtime.h>
+#include <spdlog/sinks/basic_file_sink.h>
+
+#include <future>
+#include <thread>
+
+#include "kernel/xam/testing/xam_test.h"
+#include "ui/testing/dialog_test.h"
+
+namespace orvane::testing {
+namespace {
+
+using namespace std::chrono_literals;
+using kernel::xam::active_dialog_count;
+
+// A listener that has taken what the system says at the start.
+uint64_t Listen() {
+  const uint64_t listener = Call(__imp__XamNotifyCreateListener, 1, 0);
+  TakeNotifications(listener);
+  return listener;
+}
+
+class XamDialogs : public DialogTest {
+ protected:
+  XamDialogs() {
+    EXPECT_EQ(runtime_.Setup({.kernel_setup = DefaultKernelSetup, .tool_mode = true}), 0u);
+    runtime_.set_app_context(&window_->app_context());
+    runtime_.set_imgui_drawer(&drawer_);
+    runtime_.kernel_state()->StartDispatchWorker();
+    listener_ = Listen();
+  }
+  ~XamDialogs() override { Quit(); }
+
+  void Quit() {
+    window_->app_context().ExecutePendingFunctionsFromUIThread(/*is_final=*/true);
+    kernel::xam::CloseSystemDialogs();
+  }
+  void AwaitDialogs(int count) {
+    while (active_dialog_count != count) {
+      window_->app_context().ExecutePendingFunctionsFromUIThread(/*is_final=*/false);
+      std::this_thread::sleep_for(1ms);
+    }
+    Settle();
+  }
+  // In the bottom row of the dialog that shows, whose first buttons have that label.
+  void ClickButton(int index, const char* label) {
+    const ImGuiWindow* const popup = ImGui::GetTopMostPopupModal();
+    ASSERT_NE(popup, nullptr);
+    const ImGuiStyle& style = ImGui::GetStyle();
+    const float pitch =
+        ImGui::CalcTextSize(label).x + 2 * style.FramePadding.x + style.ItemSpacing.x;
+    Click({popup->DC.CursorStartPos.x + float(index) * pitch + 3,
+           popup->DC.CursorMaxPos.y - 2 * style.ItemSpacing.y - 2});
+  }
+
+  // Of three buttons with the same label. Gives the result and the chosen one.
+  static auto ShowBox(const char16_t* label) {
+    return std::async(std::launch::async, [label] {
+      const GuestBlock text(label), labels{text, text, text}, chosen{99};
+      const uint64_t result =
+          Call(__imp__XamShowMessageBoxUI, 0, 0, text, 3, labels, 2, 0, chosen, 0);
+      return std::vector<uint64_t>{result, chosen.Word()};
+    });
+  }
+
+  const TempFolder folder_;
+  Runtime runtime_{folder_.path(), folder_ / "user", {}, {}};
+  uint64_t listener_;
+};
+
+TEST_F(XamDialogs, EachThreadGetsItsOwnAnswer) {
+  auto first = ShowBox(u"Yes");
+  AwaitDialogs(1);
+  auto second = ShowBox(u"");
+  AwaitDialogs(2);
+  EXPECT_EQ(Call(__imp__XamIsUIActive), 1u);
+  ClickButton(1, "Yes");
+  EXPECT_THAT(first.get(), ElementsAre(0, 1));
+  AwaitDialogs(1);
+  ClickButton(0, "");
+  EXPECT_THAT(second.get(), ElementsAre(0, 0));
+  EXPECT_EQ(Call(__imp__XamIsUIActive), 0u);
+  EXPECT_EQ(TakeNotifications(listener_), "9=1 9=1 9=0 9=0");
+}
+
+TEST_F(XamDialogs, TheKeyboardGivesWhatWasTyped) {
+  const struct {
+    int line;
+    const char16_t* default_text;
+    uint32_t capacity;
+    const char16_t* typed;  // over all of it
+    const char16_t* answer;
+  } kCases[] = {
+      {__LINE__, u"éééé", 16, u"xÿ", u"xÿ"},          {__LINE__, u"éééé", 16, u"xy", u"xy"},
+      {__LINE__, u"abcdefgh", 5, nullptr, u"abcd"},   {__LINE__, u"éééé", 5, nullptr, u"éé"},
+      {__LINE__, u"a\xD800", 8, nullptr, u"a\uFFFD"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.line);
+    const GuestBlock text(c.default_text), buffer(std::u16string(20, u'#'));
+    auto result = std::async(std::launch::async, [&] {
+      return Call(__imp__XamShowKeyboardUI, 0, 0, text, 0, 0, buffer, c.capacity, 0);
+    });
+    AwaitDialogs(1);
+    if (c.typed) {
+      SelectAll();
+      Type(c.typed);
+    }
+    Press(kEnter);
+    EXPECT_EQ(result.get(), 0u);
+    EXPECT_EQ(buffer.WideText(), c.answer);
+    if (c.typed) {
+      EXPECT_EQ(buffer.Bytes(28), GuestBlock(c.answer).Bytes(28));
+    }
+    EXPECT_EQ(buffer.At(2 * c.capacity).WideText().size(), 20 - c.capacity);
+    EXPECT_EQ(TakeNotifications(listener_), "9=1 9=0");
+  }
+}
+
+TEST_F(XamDialogs, CancelIsAnExtendedError) {
+  const GuestBlock buffer(u"old");
+  const Overlapped block;
+  EXPECT_EQ(Call(__imp__XamShowKeyboardUI, 0, 0, 0, 0, 0, buffer, 8, block), 997u);
+  AwaitDialogs(1);
+  ClickButton(1, "OK");
+  EXPECT_THAT(block.Await(), ElementsAre(0, 1223, 0));
+  EXPECT_EQ(buffer.WideText(), u"old");
+}
+
+TEST_F(XamDialogs, QuittingAnswersNothing) {
+  const GuestBlock buffer(u"old");
+  const Overlapped block;
+  auto open = ShowBox(u"Yes");
+  Call(__imp__XamShowKeyboardUI, 0, 0, 0, 0, 0, buffer, 8, block);
+  AwaitDialogs(2);
+  Quit();
+  EXPECT_THAT(open.get(), ElementsAre(1223, 99));
+  EXPECT_THAT(block.Await(), ElementsAre(1223, 1223, 0));
+  EXPECT_EQ(buffer.WideText(), u"old");
+  EXPECT_THAT(ShowBox(u"Too late").get(), ElementsAre(1223, 99));
+}
+
+TEST_F(XamDialogs, HeadlessPromptsTakeTheDefaults) {
+  cvar::SetFlagByName("headless", "true");
+  EXPECT_THAT(ShowBox(u"Yes").get(), ElementsAre(0, 2));
+  const GuestBlock text(u"0123456789"), buffer(u"#########");
+  EXPECT_EQ(Call(__imp__XamShowKeyboardUI, 0, 0, text, 0, 0, buffer, 8), 0u);
+  EXPECT_EQ(buffer.WideText(), u"0123456");
+  Call(__imp__XamShowKeyboardUI, 0, 0, 0, 0, 0, buffer, 8);
+  EXPECT_THAT(buffer.Words(5), ElementsAre(0, 0, 0, 0, 0x00230000));
+  Call(__imp__XamShowFriendsUI);
+  EXPECT_EQ(TakeNotifications(listener_), "9=1 9=0 9=1 9=0 9=1 9=0 9=1 9=0");
+
+  EXPECT_EQ(Call(__imp__XamShowKeyboardUI, 0, 0, 0, 0, 0, buffer, 0xFFFFFFFF), 87u);
+  EXPECT_EQ(Call(__imp__XamShowMessageBoxUI, 0, 0, 0, 0x40000001, buffer, 0, 0, 0, 0), 87u);
+  EXPECT_EQ(Call(__imp__XamShowPartyUI), 1223u);
+  EXPECT_EQ(TakeNotifications(listener_), "");
+
+  const Overlapped block;
+  EXPECT_EQ(Call(__imp__XamShowDeviceSelectorUI, 0, 0, 0, 0, buffer, block), 997u);
+  EXPECT_THAT(block.Await(), ElementsAre(0, 0, 0));
+  EXPECT_EQ(buffer.Word(), 1u);
+}
+
+void FailToReadTheDisc() {
+  const TestKernel kernel;
+  // A sink that keeps what it is given until it is flushed.
+  const auto sink = std::make_shared<spdlog::sinks::basic_file_sink_mt>("/dev/stderr");
+  for (const LogCategoryId id : {log::core_category(), log::krnl_category()})
+    AddSinkToCategory(id, sink);
+  std::atexit(std::abort);
+  for (int i = 0; i < 3; ++i) {
+    std::thread([] {
+      for (;;) Call(__imp__XamUserGetSigninState, cvar::GetFlagBool("headless"));
+    }).detach();
+  }
+  std::filesystem::remove_all(system::kernel_state()->content_manager()->root_path().parent_path());
+  Call(__imp__XamShowDirtyDiscErrorUI, 2);
+}
+
+TEST(XamDiscErrorDeathTest, EndsTheProgramWithoutItsDestructors) {
+  for (int round = 0; round < Rounds(2, 100); ++round) {
+    EXPECT_EXIT(FailToReadTheDisc(), ::testing::ExitedWithCode(1),
+                "user_index=2.*FATAL: Disc Read Error.*bad mounts cause this error");
+  }
+}
+
+}  // namespace
+}  // namespace orvane::testing
