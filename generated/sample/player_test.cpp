@@ -22,7 +22,6 @@ TEST(SamplePlayer, KeepsTheSaveTheSettingAndTheAchievement) {
              return (pixel & 0xFFFFFF) == 0x4EA63A;
            }) > 500;
   }));
-  if (const char* const path = std::getenv("VEYRA_SCREENSHOT")) desktop.SaveScreenshot(0, path);
   ASSERT_TRUE(program.AwaitLog("Save: 'tour' is written"));
   EXPECT_THAT(program.Log(), HasSubstr("! 8 notifications were waiting, and a task has run."));
   EXPECT_THAT(program.Log(), HasSubstr("unlocked before this run: 0."));

@@ -30,13 +30,18 @@ class Overlays : public ::testing::TestWithParam<int> {
     if (status_.valid()) desktop_.EndServer();
   }
 
-  void Start() {
+  // With a prompt, see game_prompts.h, it returns when that shows.
+  void Start(const std::string& prompt = "") {
     const std::string command = "cd '" + folder_.path().string() +
-                                "' && timeout 200 ./plain_app --window_width 960 "
+                                "' && PLAIN_APP_PROMPT=" + prompt +
+                                " timeout 200 ./plain_app --window_width 960 "
                                 "--window_height 540 >output 2>&1";
     status_ = std::async(std::launch::async, [command] { return std::system(command.c_str()); });
     window_ = desktop_.AwaitWindow("plain");
-    ASSERT_TRUE(Await([&] { return At({480, 200}) == kPicture; }));
+    ASSERT_TRUE(prompt.empty() ? Await([&] {
+      return At({480, 200}) == kPicture;
+    })
+                               : ShowsText({380, 250, 580, 290}));
   }
   void End() {
     desktop_.Close(window_);
@@ -87,6 +92,21 @@ TEST_P(Overlays, ConsoleSetsAVariableAndDebugOverlayCountsFrames) {
   EXPECT_TRUE(ShowsText({18, 34, 220, 44}));     // the frame rate
   EXPECT_TRUE(ShowsText({300, 520, 660, 532}));  // the watermark
   End();
+}
+
+TEST_P(Overlays, TheWindowClosesWhileTheGameWaitsForAnAnswer) {
+  for (const char* const prompt : {"box", "keyboard"}) {
+    Start(prompt);
+    End();
+  }
+}
+
+TEST_P(Overlays, TheDiscErrorEndsTheProgramWhenItIsConfirmed) {
+  Start("disc");
+  Click({338, 288});  // OK
+  EXPECT_EQ(WEXITSTATUS(status_.get()), 1);
+  EXPECT_THAT(testing::ReadText(folder_ / "logs/plain_001.log"),
+              ::testing::HasSubstr("check that all game files exist"));
 }
 
 TEST_P(Overlays, ReboundKeySurvivesARestart) {

@@ -38,7 +38,8 @@ void XamDialog::OnDraw(ImGuiIO& io) {
   if (open_dialogs.front() != this || !std::exchange(is_next_, true)) return;
   const bool is_first_frame = !std::exchange(has_opened_, true);
   if (is_first_frame) ImGui::OpenPopup(popup_name_.c_str());
-  ImGui::SetNextWindowPos({io.DisplaySize.x / 2, io.DisplaySize.y / 2}, ImGuiCond_Appearing,
+  // In every frame, since wrapped text takes a few to find its height.
+  ImGui::SetNextWindowPos({io.DisplaySize.x / 2, io.DisplaySize.y / 2}, ImGuiCond_Always,
                           {0.5f, 0.5f});
   if (!ImGui::BeginPopupModal(popup_name_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
     Close();
