@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <string>
 
@@ -62,13 +63,18 @@ TEST_F(SceneTest, IsFinerAtTwiceTheResolution) {
 }
 
 TEST_F(SceneTest, IsWholeFromItsFirstFrameOnceItsPipelinesAreStored) {
-  // The title always compiles in the background, so the very first frame may lack draws.
   Draw("");
-  Draw("--d3d12_debug_swap_capture_path=whole.bmp");
-  EXPECT_THAT(program_.Log(), HasSubstr("Created 9 graphics pipelines"));
   Draw("--d3d12_debug_swap_capture_path=first.bmp");
-  EXPECT_GT(ReadText(program_ / "whole.bmp").size(), 4 * kFrameWidth * kFrameHeight);
-  EXPECT_TRUE(ReadText(program_ / "first.bmp") == ReadText(program_ / "whole.bmp"));
+  constexpr size_t kHeaderSize = 54;
+  const std::string file = ReadText(program_ / "first.bmp");
+  compat::Image first{kFrameWidth, kFrameHeight, std::vector<uint32_t>(kFrameWidth * kFrameHeight)};
+  ASSERT_EQ(file.size(), kHeaderSize + 4 * first.pixels.size());
+  for (size_t row = 0; row < kFrameHeight; ++row) {
+    std::memcpy(&first.pixels[row * kFrameWidth], &file[file.size() - 4 * (row + 1) * kFrameWidth],
+                4 * kFrameWidth);
+  }
+  std::ranges::transform(first.pixels, first.pixels.begin(), Displayed);
+  EXPECT_EQ(FindFault(first, 1), "");
 }
 
 TEST_F(SceneTest, FailsTheTourWhenItsPictureCannotBeWritten) {

@@ -18,8 +18,6 @@ namespace {
 
 using Vector = std::array<float, 3>;
 
-constexpr int32_t kYaw = kTurningFrameCount * kYawPerFrame;
-
 void Turn(float& first, float& second, int32_t steps) {
   const float angle = static_cast<float>(steps) * kRadiansPerStep;
   const float turned = first * std::cos(angle) + second * std::sin(angle);
@@ -27,9 +25,9 @@ void Turn(float& first, float& second, int32_t steps) {
   first = turned;
 }
 
-Vector ToDie(Vector v) {
+Vector ToDie(Vector v, int32_t yaw) {
   Turn(v[1], v[2], -kFirstPitch);
-  Turn(v[0], v[2], -kYaw);
+  Turn(v[0], v[2], -yaw);
   return v;
 }
 
@@ -61,10 +59,10 @@ Sight LookAtFace(const Vector& place, size_t axis) {
   return {10 + 4 * row + column, (row + column) % 2 ? kDarkSquare : kLightSquare, 2};
 }
 
-Sight LookAtDie(float column, float row) {
-  static const Vector eye = ToDie({0, 0, -kDieDistance});
+Sight LookAtDie(float column, float row, int32_t yaw) {
+  const Vector eye = ToDie({0, 0, -kDieDistance}, yaw);
   const Vector way =
-      ToDie({(column - kDieColumn) / kDieFocalLength, (kDieRow - row) / kDieFocalLength, 1});
+      ToDie({(column - kDieColumn) / kDieFocalLength, (kDieRow - row) / kDieFocalLength, 1}, yaw);
   Sight nearest;
   const auto meet = [&](size_t axis, float plane) {
     const float distance = (plane - eye[axis]) / way[axis];
@@ -84,14 +82,14 @@ Sight LookAtDie(float column, float row) {
   return {30, Mix(kRingInner, kRingOuter, across), 5, distance};
 }
 
-Sight LookAt(float column, float row) {
+Sight LookAt(float column, float row, int32_t yaw) {
   const float cell = (column - kGaugeLeft) / kGaugeCellSize;
   if (row >= kGaugeTop && row < kGaugeTop + kGaugeCellSize && cell >= 0 && cell < kGaugeCellCount) {
-    const bool is_lit = static_cast<int>(cell) <= kYaw >> 10;
+    const bool is_lit = static_cast<int>(cell) <= yaw >> 10;
     return {40 + is_lit, is_lit ? kGaugeOn : kGaugeOff};
   }
   if (std::hypot(column - kDieColumn, row - kDieRow) < 200) {
-    if (const Sight die = LookAtDie(column, row); die.patch != 0) return die;
+    if (const Sight die = LookAtDie(column, row, yaw); die.patch != 0) return die;
   }
   static const compat::Image backdrop = DrawExpectedBackdrop();
   const auto x = std::min(static_cast<uint32_t>(std::max(column, 0.0f)), kFrameWidth - 1);
@@ -100,11 +98,11 @@ Sight LookAt(float column, float row) {
 }
 
 // Column, row and distance of each.
-std::vector<Vector> FindFireflies() {
+std::vector<Vector> FindFireflies(int32_t yaw) {
   std::vector<Vector> places;
   for (const cmd::Vertex& firefly : Fireflies()) {
     auto [x, y, z, w] = firefly.position;
-    Turn(x, z, kYaw);
+    Turn(x, z, yaw);
     Turn(y, z, kFirstPitch);
     z += kDieDistance;
     places.push_back({kDieColumn + kDieFocalLength * x / z, kDieRow - kDieFocalLength * y / z, z});
@@ -116,7 +114,7 @@ std::vector<Vector> FindFireflies() {
 int Difference(uint32_t drawn, uint32_t shown) {
   int most = 0;
   for (const int shift : {0, 8, 16}) {
-    const int expected = (Ramp(drawn >> shift & 255) * 255 + 511) / 1023;
+    const int expected = Displayed(drawn) >> shift & 255;
     most = std::max(most, std::abs(expected - static_cast<int>(shown >> shift & 255)));
   }
   return most;
@@ -124,7 +122,17 @@ int Difference(uint32_t drawn, uint32_t shown) {
 
 }  // namespace
 
-std::string FindFault(const compat::Image& picture, int tolerance) {
+uint32_t Displayed(uint32_t color) {
+  static const auto levels = [] {
+    std::array<uint32_t, 256> table;
+    for (uint32_t i = 0; i < table.size(); ++i) table[i] = (Ramp(i) * 255u + 511) / 1023;
+    return table;
+  }();
+  return levels[color >> 16 & 255] << 16 | levels[color >> 8 & 255] << 8 | levels[color & 255];
+}
+
+std::string FindFault(const compat::Image& picture, uint32_t frame) {
+  const auto yaw = static_cast<int32_t>(frame) * kYawPerFrame;
   const uint32_t scale = picture.width / kFrameWidth;
   if (scale == 0 || picture.width != scale * kFrameWidth || picture.height != scale * kFrameHeight)
     return fmt::format("it has {} x {} pixels", picture.width, picture.height);
@@ -134,24 +142,24 @@ std::string FindFault(const compat::Image& picture, int tolerance) {
                           static_cast<uint32_t>(column * factor)];
   };
 
-  const std::vector<Vector> fireflies = FindFireflies();
+  const std::vector<Vector> fireflies = FindFireflies(yaw);
   for (const auto& [column, row, distance] : fireflies) {
-    const Sight behind = LookAt(column, row);
+    const Sight behind = LookAt(column, row, yaw);
     if (behind.patch == 0 && Difference(*behind.color, shown_at(column, row)) < 20)
       return fmt::format("there is no firefly at {:.0f}, {:.0f}", column, row);
   }
   for (float row = 0.5f; row < kFrameHeight; ++row) {
     for (float column = 0.5f; column < kFrameWidth; ++column) {
-      const Sight sight = LookAt(column, row);
+      const Sight sight = LookAt(column, row, yaw);
       const uint32_t shown = shown_at(column, row);
-      if (!sight.color || Difference(*sight.color, shown) <= sight.tolerance + tolerance) continue;
+      if (!sight.color || Difference(*sight.color, shown) <= sight.tolerance) continue;
       const bool is_near_firefly = std::ranges::any_of(fireflies, [&](const Vector& place) {
         return std::hypot(column - place[0], row - place[1]) < kFireflySize / 2 + 1;
       });
       bool is_near_edge = false;
       for (const float right : {-2.0f, 0.0f, 2.0f}) {
         for (const float down : {-2.0f, 0.0f, 2.0f})
-          is_near_edge |= LookAt(column + right, row + down).patch != sight.patch;
+          is_near_edge |= LookAt(column + right, row + down, yaw).patch != sight.patch;
       }
       if (is_near_firefly || is_near_edge) continue;
       return fmt::format("{:06X} at {}, {} does not show {:06X}", shown & 0xFFFFFF, column, row,

@@ -5,14 +5,19 @@
 
 #include <string>
 
+#include "gpu/stage.h"
+
 namespace sample {
 
 // As the game's threads draw it.
 compat::Image DrawExpectedBackdrop();
 
+// What the gamma ramp makes of a colour.
+uint32_t Displayed(uint32_t color);
+
 // Says where the picture is wrong, and is empty when it is right. It may be a whole number of times
-// the frame's size. The tolerance is in steps of a colour.
-std::string FindFault(const compat::Image& picture, int tolerance = 0);
+// the frame's size. Frames count from 1.
+std::string FindFault(const compat::Image& picture, uint32_t frame = kTurningFrameCount);
 
 // Empty when the file is no PNG.
 compat::Image LoadPicture(const std::string& path);
