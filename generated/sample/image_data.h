@@ -18,39 +18,48 @@ inline constexpr uint32_t kData = 0x82010000;
 inline constexpr uint32_t kCode = 0x82180000;
 
 // Functions of the game, in the order of their addresses.
-#define SAMPLE_FUNCTIONS(FUNCTION)     \
-  FUNCTION(0x82180000, Start)          \
-  FUNCTION(0x82180100, ShowMemory)     \
-  FUNCTION(0x82180200, ShowThreads)    \
-  FUNCTION(0x82180300, RunWorker)      \
-  FUNCTION(0x82180400, ShowFiles)      \
-  FUNCTION(0x82180500, ShowExports)    \
-  FUNCTION(0x82180600, Add)            \
-  FUNCTION(0x82180700, ShowPicture)    \
-  FUNCTION(0x82180800, DrawRows)       \
-  FUNCTION(0x82180A00, DrawPixel)      \
-  FUNCTION(0x82180C00, FollowRays)     \
-  FUNCTION(0x82181000, MeetSpheres)    \
-  FUNCTION(0x82181200, LookAtFloor)    \
-  FUNCTION(0x82181400, LookAtSky)      \
-  FUNCTION(0x82181600, ShowGpu)        \
-  FUNCTION(0x82181800, SetUpGpu)       \
-  FUNCTION(0x82181900, SubmitFrame)    \
-  FUNCTION(0x82181A00, WaitForGpu)     \
-  FUNCTION(0x82181B00, OnGpuInterrupt) \
-  FUNCTION(0x82181C00, DrawFrame)      \
-  FUNCTION(0x82181D00, CountMarks)     \
-  FUNCTION(0x82181F00, Stay)           \
-  FUNCTION(0x82183000, ShowInput)      \
-  FUNCTION(0x82184000, ShowSound)      \
-  FUNCTION(0x82184100, LoadTune)       \
-  FUNCTION(0x82184200, PlayFrame)      \
-  FUNCTION(0x82185000, ShowPlayer)     \
-  FUNCTION(0x82185100, RunTask)        \
-  FUNCTION(0x82185200, Achieve)        \
-  FUNCTION(0x82185400, ShowSave)       \
-  FUNCTION(0x82185500, ReadSave)       \
-  FUNCTION(0x82185700, WriteSave)      \
+#define SAMPLE_FUNCTIONS(FUNCTION)      \
+  FUNCTION(0x82180000, Start)           \
+  FUNCTION(0x82180100, ShowMemory)      \
+  FUNCTION(0x82180200, ShowThreads)     \
+  FUNCTION(0x82180300, RunWorker)       \
+  FUNCTION(0x82180400, ShowFiles)       \
+  FUNCTION(0x82180500, ShowExports)     \
+  FUNCTION(0x82180600, Add)             \
+  FUNCTION(0x82180700, ShowPicture)     \
+  FUNCTION(0x82180800, DrawRows)        \
+  FUNCTION(0x82180A00, DrawPixel)       \
+  FUNCTION(0x82180C00, FollowRays)      \
+  FUNCTION(0x82181000, MeetSpheres)     \
+  FUNCTION(0x82181200, LookAtFloor)     \
+  FUNCTION(0x82181400, LookAtSky)       \
+  FUNCTION(0x82181600, ShowGpu)         \
+  FUNCTION(0x82181800, SetUpGpu)        \
+  FUNCTION(0x82181900, SubmitFrame)     \
+  FUNCTION(0x82181A00, WaitForGpu)      \
+  FUNCTION(0x82181B00, OnGpuInterrupt)  \
+  FUNCTION(0x82181C00, DrawFrame)       \
+  FUNCTION(0x82181D00, CountMarks)      \
+  FUNCTION(0x82181F00, Stay)            \
+  FUNCTION(0x82183000, ShowInput)       \
+  FUNCTION(0x82184000, ShowSound)       \
+  FUNCTION(0x82184100, LoadTune)        \
+  FUNCTION(0x82184200, PlayFrame)       \
+  FUNCTION(0x82185000, ShowPlayer)      \
+  FUNCTION(0x82185100, RunTask)         \
+  FUNCTION(0x82185200, Achieve)         \
+  FUNCTION(0x82185400, ShowSave)        \
+  FUNCTION(0x82185500, ReadSave)        \
+  FUNCTION(0x82185700, WriteSave)       \
+  FUNCTION(0x82187000, ShowNetwork)     \
+  FUNCTION(0x82187200, OpenMatchSocket) \
+  FUNCTION(0x82187300, HostMatch)       \
+  FUNCTION(0x82187500, JoinMatch)       \
+  FUNCTION(0x82187700, EnterSession)    \
+  FUNCTION(0x82187800, FindHost)        \
+  FUNCTION(0x82187900, CheckPayload)    \
+  FUNCTION(0x82187A00, PlayRound)       \
+  FUNCTION(0x82187B00, Pause)           \
   FUNCTION(0x82188000, ShowOptions)
 
 // Functions of the console that the game calls through import thunks behind its own: library,
@@ -86,7 +95,25 @@ inline constexpr uint32_t kCode = 0x82180000;
   IMPORT(xam.xex, 0x261, 0x821824C0, XamContentGetThumbnail)                \
   IMPORT(xam.xex, 0x28A, 0x821824D0, XamNotifyCreateListener)               \
   IMPORT(xam.xex, 0x28B, 0x821824E0, XNotifyGetNext)                        \
-  IMPORT(xam.xex, 0x2EE, 0x821824F0, XamUserCreateAchievementEnumerator)
+  IMPORT(xam.xex, 0x2EE, 0x821824F0, XamUserCreateAchievementEnumerator)    \
+  IMPORT(xam.xex, 0x003, 0x82182600, NetDll_socket)                         \
+  IMPORT(xam.xex, 0x004, 0x82182610, NetDll_closesocket)                    \
+  IMPORT(xam.xex, 0x007, 0x82182620, NetDll_setsockopt)                     \
+  IMPORT(xam.xex, 0x00B, 0x82182630, NetDll_bind)                           \
+  IMPORT(xam.xex, 0x00C, 0x82182640, NetDll_connect)                        \
+  IMPORT(xam.xex, 0x00D, 0x82182650, NetDll_listen)                         \
+  IMPORT(xam.xex, 0x00E, 0x82182660, NetDll_accept)                         \
+  IMPORT(xam.xex, 0x012, 0x82182670, NetDll_recv)                           \
+  IMPORT(xam.xex, 0x014, 0x82182680, NetDll_recvfrom)                       \
+  IMPORT(xam.xex, 0x016, 0x82182690, NetDll_send)                           \
+  IMPORT(xam.xex, 0x018, 0x821826A0, NetDll_sendto)                         \
+  IMPORT(xam.xex, 0x035, 0x821826B0, NetDll_XNetRandom)                     \
+  IMPORT(xam.xex, 0x039, 0x821826C0, NetDll_XNetXnAddrToInAddr)             \
+  IMPORT(xam.xex, 0x045, 0x821826D0, NetDll_XNetQosListen)                  \
+  IMPORT(xam.xex, 0x046, 0x821826E0, NetDll_XNetQosLookup)                  \
+  IMPORT(xam.xex, 0x048, 0x821826F0, NetDll_XNetQosRelease)                 \
+  IMPORT(xam.xex, 0x1F4, 0x82182700, XMsgInProcessCall)                     \
+  IMPORT(xam.xex, 0x20A, 0x82182710, XamUserGetXUID)
 
 inline constexpr uint16_t kAddOrdinal = 1;  // under which the game itself exports Add
 
@@ -99,7 +126,8 @@ struct alignas(16) ReadOnlyData {
   be_u32 stops[16] = {kShowMemoryAddress,  kShowThreadsAddress, kShowFilesAddress,
                       kShowOptionsAddress, kShowExportsAddress, kShowPictureAddress,
                       kShowGpuAddress,     kShowInputAddress,   kShowPlayerAddress,
-                      kShowSaveAddress,    kShowSoundAddress,   kStayAddress};
+                      kShowSaveAddress,    kShowSoundAddress,   kShowNetworkAddress,
+                      kStayAddress};
 
   // Set by the loader: where the console keeps the handle of the game's own module.
   be_u32 executable_module_handle;

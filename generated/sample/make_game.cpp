@@ -12,6 +12,7 @@
 
 #include "gpu/gpu_commands.h"
 #include "image_data.h"
+#include "match_data.h"
 #include "options.h"
 #include "scene.h"
 #include "title_database.h"
@@ -44,6 +45,8 @@ Image DescribeGame(uint32_t options_place) {
                  .sections = {{".rdata", sample::kReadOnlyData, SectionKind::kReadOnly,
                                BytesOf(read_only_data)},
                               {".data", sample::kData, SectionKind::kData, BytesOf(sample::Data())},
+                              {".match", sample::kMatchData, SectionKind::kData,
+                               BytesOf(sample::DescribeMatchData())},
                               // The code itself is part of the program, and nobody reads it here.
                               {".text", sample::kCode, SectionKind::kCode, {}, kCodeSize}},
                  .exports = {{sample::kAddOrdinal, sample::kAddAddress, "Add"}}};

@@ -1,0 +1,67 @@
+// Two copies of the sample, each on a machine of its own, find each other and play.
+#include <gmock/gmock.h>
+
+#include <regex>
+
+#include "testing/program_copy.h"
+#include "testing/second_host.h"
+
+namespace sample {
+namespace {
+
+using namespace orvane::testing;  // NOLINT: the test is made of these
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+std::string Capture(const std::string& text, const char* pattern) {
+  std::smatch match;
+  return std::regex_search(text, match, std::regex(pattern)) ? match.str(1) : "(none)";
+}
+
+// Each makes itself a profile at its first start.
+struct Player {
+  explicit Player(const std::string& role) { WriteText(program / ("game/" + role), ""); }
+
+  void Finish() {
+    ASSERT_EQ(program.Wait(), 0);
+    log = program.Log();
+    ASSERT_THAT(log, HasSubstr("The game ended with code 100\n"));
+    EXPECT_THAT(log, Not(HasSubstr("[error]")));
+    for (const auto& file : std::filesystem::directory_iterator(program / "replays/local")) {
+      EXPECT_EQ(std::exchange(record, ReadText(file.path())), "") << "a second record";
+    }
+    leaderboard = ReadText(program / "network/veyra_lan_leaderboard.toml");
+  }
+  std::string xuid() const { return Capture(record, R"(local_xuid = .(\w{16}))"); }
+  std::string points() const { return Capture(log, R"(the match ended (\d+) to)"); }
+
+  ProgramCopy program{VEYRA_PROGRAM};
+  std::string log, record, leaderboard;
+};
+
+TEST(Match, IsPlayedBetweenTwoMachines) {
+  if (!IsInOwnNetwork()) return;
+  const SecondHost other;
+  Player host("host"), guest("join");
+  host.program.Start();
+  guest.program.Start({.environment = other.Enter("")});
+  ASSERT_NO_FATAL_FAILURE(guest.Finish());
+  ASSERT_NO_FATAL_FAILURE(host.Finish());
+
+  EXPECT_THAT(guest.log, HasSubstr("the host at 0A090001 says 44494345"));
+  EXPECT_THAT(guest.log, HasSubstr("the stream began with a packet of 24 bytes"));
+  EXPECT_THAT(guest.log, HasSubstr("ended " + guest.points() + " to " + host.points()));
+  EXPECT_NE(host.xuid(), guest.xuid());
+  for (const Player* keeper : {&host, &guest}) {
+    for (const Player* player : {&host, &guest}) {
+      EXPECT_THAT(keeper->record, HasSubstr(player->xuid()));
+      EXPECT_THAT(keeper->leaderboard, HasSubstr(player->xuid()));
+      EXPECT_THAT(keeper->leaderboard, HasSubstr("battle_points = " + player->points()));
+    }
+  }
+  // The host never searched, so it has not heard the other's name.
+  EXPECT_THAT(host.leaderboard, HasSubstr("Player_" + guest.xuid().substr(8)));
+}
+
+}  // namespace
+}  // namespace sample
