@@ -107,25 +107,6 @@ void SmallDrawsCoveringTheScreen(benchmark::State& state) {
   frame.Measure(state, draws);
 }
 
-// Resolve, load, gamma and FXAA at 1280x720: all of it is the device's time.
-void ResolveAndSwap(benchmark::State& state) {
-  Frame frame(false);
-  TestBackend& gpu = frame.gpu;
-  gpu.processor().SetDesiredSwapPostEffect(
-      CommandProcessor::SwapPostEffect{static_cast<uint32_t>(state.range(0))});
-  cmd::Stream scene = gpu.NewStream().LoadShader(ShaderType::kPixel, cmd::PlainPixelShader());
-  for (float x = -1; x < 1; x += 0.1f)
-    scene.DrawVertices({{{x, -1, 0, 1}}, {{x + 0.05f, -1, 0, 1}}, {{0, 1, 0, 1}}});
-  gpu.Run(scene);
-  const cmd::Texture front =
-      gpu.arena().Allocate({.width = kScreen.width, .height = kScreen.height});
-  const cmd::Buffer swap = gpu.NewStream().Resolve(front).Swap(front).Store();
-  for (auto _ : state) {
-    gpu.Run(gpu.NewStream().Call(swap));
-    gpu.Settle();
-  }
-}
-
 void OnBothPaths(benchmark::internal::Benchmark* benchmark) {
   benchmark->ArgName("interlock")
       ->Arg(0)
@@ -137,11 +118,6 @@ void OnBothPaths(benchmark::internal::Benchmark* benchmark) {
 BENCHMARK(RepeatedDraw)->Apply(OnBothPaths);
 BENCHMARK(DrawWithAllStateChanged)->Apply(OnBothPaths);
 BENCHMARK(SmallDrawsCoveringTheScreen)->Apply(OnBothPaths);
-BENCHMARK(ResolveAndSwap)
-    ->ArgName("fxaa")
-    ->DenseRange(0, 2)
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace orvane::graphics::d3d12
