@@ -7,11 +7,9 @@
 #include <cstdint>
 #include <span>
 
-#include "d3d12/resources/descriptors.h"
-#include "d3d12/resources/formats.h"
-#include "d3d12/shader/resources.h"
-#include "draw_call.h"
-#include "rasterizer.h"
+#include "blending.h"
+#include "d3d12/texture/texels.h"
+#include "target_memory.h"
 
 namespace compat::d3d12 {
 
@@ -21,30 +19,22 @@ class ColorTarget {
   ColorTarget(const TargetView& view, const D3D12_RENDER_TARGET_BLEND_DESC& blend,
               const std::array<float, 4>& blend_factor);
 
-  bool is_written() const { return memory_ != nullptr; }
+  bool is_written() const { return static_cast<bool>(memory_); }
+  const TargetMemory& memory() const { return memory_; }
+  bool is_blended() const { return is_blended_; }
 
-  // Two by two pixels within the target, whose samples get the colours of four lanes.
-  struct Quad {
-    int x;
-    int y;
-    Coverage coverage;
-  };
-  // The lanes belong to the quads in their order; `color` has the lanes of each component.
+  // The lanes belong to the quads in their order; `color` has the lanes of each component. Where
+  // colours are blended, no two quads may cover the same sample.
   void Write(std::span<const Quad> quads, const shader::Lanes* color) const;
 
  private:
-  uint8_t* TexelAt(const Quad& quad, int bit) const;
-  void Blend(const float* source, const float* old, float* result) const;
-  void BlendTexel(const Components color, uint8_t* texel) const;
-  void WriteMasked(const uint32_t* words, uint8_t* texel) const;
+  void ReadSample(std::span<const Quad> quads, uint32_t sample, PackedTexels& texels) const;
+  void WriteSample(std::span<const Quad> quads, uint32_t sample, const PackedTexels& texels) const;
 
-  uint8_t* memory_ = nullptr;  // Null when nothing is to be written.
-  const Format* format_ = nullptr;
-  uint32_t row_size_ = 0;
-  uint32_t sample_count_ = 1;
-  D3D12_RENDER_TARGET_BLEND_DESC blend_{};
-  std::array<float, 4> blend_factor_{};
-  bool writes_all_ = true;
+  TargetMemory memory_;  // Empty when nothing is to be written.
+  DXGI_FORMAT format_ = DXGI_FORMAT_UNKNOWN;
+  bool is_blended_ = false;
+  Blending blending_;
   std::array<uint32_t, 4> write_mask_{};  // Bits of the texel.
 };
 

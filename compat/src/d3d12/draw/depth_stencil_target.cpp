@@ -1,121 +1,178 @@
 #include "depth_stencil_target.h"
 
 #include <algorithm>
-#include <cstring>
-
-#include "d3d12/resources/resource.h"
+#include <cmath>
 
 namespace compat::d3d12 {
+
+using namespace shader;  // NOLINT: vectors
+
 namespace {
 
+// Depth stands in the first word: as a float with the stencil in the next word, or in 24 bits below
+// the stencil.
+constexpr uint32_t kDepthBits = 24;
+constexpr uint32_t kDepthMask = (1u << kDepthBits) - 1;
+
 template <typename T>
-bool Compare(D3D12_COMPARISON_FUNC function, T value, T old) {
+[[gnu::always_inline]] inline Words Compare(D3D12_COMPARISON_FUNC function, T value, T old) {
   switch (function) {
     case D3D12_COMPARISON_FUNC_NEVER:
-      return false;
+      return Words{};
     case D3D12_COMPARISON_FUNC_LESS:
-      return value < old;
+      return (Words)(value < old);
     case D3D12_COMPARISON_FUNC_EQUAL:
-      return value == old;
+      return (Words)(value == old);
     case D3D12_COMPARISON_FUNC_LESS_EQUAL:
-      return value <= old;
+      return (Words)(value <= old);
     case D3D12_COMPARISON_FUNC_GREATER:
-      return value > old;
+      return (Words)(value > old);
     case D3D12_COMPARISON_FUNC_NOT_EQUAL:
-      return value != old;
+      return (Words)(value != old);
     case D3D12_COMPARISON_FUNC_GREATER_EQUAL:
-      return value >= old;
+      return (Words)(value >= old);
     case D3D12_COMPARISON_FUNC_ALWAYS:
-      return true;
+      break;
   }
-  return true;
+  return Broadcast(~0u);
 }
 
-uint8_t Apply(D3D12_STENCIL_OP operation, uint8_t old, uint8_t reference) {
+// Only the lowest 8 bits of the result count.
+Words Apply(D3D12_STENCIL_OP operation, Words old, Words references) {
   switch (operation) {
     case D3D12_STENCIL_OP_KEEP:
       return old;
     case D3D12_STENCIL_OP_ZERO:
-      return 0;
+      return Words{};
     case D3D12_STENCIL_OP_REPLACE:
-      return reference;
+      return references;
     case D3D12_STENCIL_OP_INCR_SAT:
-      return old == 255 ? old : static_cast<uint8_t>(old + 1);
+      return MinUnsigned(old + 1, Broadcast(255u));
     case D3D12_STENCIL_OP_DECR_SAT:
-      return old == 0 ? old : static_cast<uint8_t>(old - 1);
+      return MaxSigned(old - 1, Words{});
     case D3D12_STENCIL_OP_INVERT:
-      return static_cast<uint8_t>(~old);
+      return ~old;
     case D3D12_STENCIL_OP_INCR:
-      return static_cast<uint8_t>(old + 1);
+      return old + 1;
     case D3D12_STENCIL_OP_DECR:
-      return static_cast<uint8_t>(old - 1);
+      return old - 1;
   }
   return old;
 }
 
 }  // namespace
 
-DepthStencilTarget::DepthStencilTarget(const TargetView& view,
-                                       const D3D12_DEPTH_STENCIL_DESC& state,
-                                       const D3D12_VIEWPORT& viewport)
-    : min_depth_(std::min(viewport.MinDepth, viewport.MaxDepth)),
-      max_depth_(std::max(viewport.MinDepth, viewport.MaxDepth)),
-      state_(state) {
-  if (!view.texture || !(state.DepthEnable || state.StencilEnable)) return;
-  memory_ = view.texture->LevelData(view.level, 0);
-  texel_size_ = view.format->block_size;
-  row_size_ = view.texture->layout().level(view.level).row_size;
-  sample_count_ = view.texture->sample_count();
-  has_float_depth_ = view.format->numbers == Numbers::kFloat;
-  has_stencil_ = view.format->format != DXGI_FORMAT_D32_FLOAT;
+inline Floats DepthPlane::At(const Quad& quad, uint32_t sample, uint32_t sample_count) const {
+  const float start = origin + x_slope * static_cast<float>(quad.x - origin_x) +
+                      y_slope * static_cast<float>(quad.y - origin_y);
+  const Floats x = Floats{0, 1, 0, 1} + kSampleX[sample_count / 2][sample] / 16.0f;
+  const Floats y = Floats{0, 0, 1, 1} + kSampleY[sample_count / 2][sample] / 16.0f;
+  return start + x_slope * x + y_slope * y + bias;
 }
 
-bool DepthStencilTarget::Test(int x, int y, uint32_t sample, float depth, uint8_t reference,
-                              bool is_front) const {
-  constexpr uint32_t kDepthMask = 0xFFFFFF;
-  uint8_t* texel = memory_ + size_t{row_size_} * static_cast<uint32_t>(y) +
-                   (size_t{static_cast<uint32_t>(x)} * sample_count_ + sample) * texel_size_;
-  // Depth stands in the first word, as do the 24 bits of the packed form below the stencil.
-  uint32_t old_word;
-  std::memcpy(&old_word, texel, sizeof old_word);
-  uint8_t* stencil = texel + (has_float_depth_ ? 4 : 3);
+DepthStencilTarget::DepthStencilTarget(const GraphicsPipeline& pipeline, const OutputState& output)
+    : pipeline_(&pipeline),
+      reference_(output.stencil_reference),
+      min_depth_(std::min(output.viewport.MinDepth, output.viewport.MaxDepth)),
+      max_depth_(std::max(output.viewport.MinDepth, output.viewport.MaxDepth)) {
+  const D3D12_DEPTH_STENCIL_DESC& state = pipeline.depth_stencil;
+  const TargetView& view = output.depth_stencil;
+  if (!view.texture || !(state.DepthEnable || state.StencilEnable)) return;
+  memory_ = TargetMemory(view);
+  has_float_depth_ = view.format->numbers == Numbers::kFloat;
+  tests_stencil_ = state.StencilEnable && view.format->format != DXGI_FORMAT_D32_FLOAT;
+  writes_depth_ = state.DepthEnable && state.DepthWriteMask == D3D12_DEPTH_WRITE_MASK_ALL;
+}
 
-  bool passes_stencil = true;
-  const bool tests_stencil = state_.StencilEnable && has_stencil_;
-  const D3D12_DEPTH_STENCILOP_DESC& face = is_front ? state_.FrontFace : state_.BackFace;
-  if (tests_stencil) {
-    const uint8_t mask = state_.StencilReadMask;
-    passes_stencil = Compare<int>(face.StencilFunc, reference & mask, *stencil & mask);
+DepthPlane DepthStencilTarget::FindPlane(const Primitive& primitive, const Weights& weights) const {
+  const auto rise = [&](int i) {
+    return (primitive.z[1] - primitive.z[0]) * weights.second[i] +
+           (primitive.z[2] - primitive.z[0]) * weights.third[i];
+  };
+  DepthPlane plane = {.origin_x = weights.origin_x,
+                      .origin_y = weights.origin_y,
+                      .origin = primitive.z[0] + rise(0),
+                      .x_slope = rise(1),
+                      .y_slope = rise(2),
+                      .is_front = primitive.is_front};
+  const D3D12_RASTERIZER_DESC& raster = pipeline_->raster;
+  if (!raster.DepthBias && raster.SlopeScaledDepthBias == 0.0f) return plane;
+  const float deepest = std::max({primitive.z[0], primitive.z[1], primitive.z[2]});
+  const float unit =
+      has_float_depth_ ? std::ldexp(1.0f, std::ilogb(std::max(deepest, 1e-30f)) - 23) : 0x1p-24f;
+  plane.bias =
+      static_cast<float>(raster.DepthBias) * unit +
+      raster.SlopeScaledDepthBias * std::max(std::abs(plane.x_slope), std::abs(plane.y_slope));
+  if (raster.DepthBiasClamp > 0) plane.bias = std::min(plane.bias, raster.DepthBiasClamp);
+  if (raster.DepthBiasClamp < 0) plane.bias = std::max(plane.bias, raster.DepthBiasClamp);
+  return plane;
+}
+
+inline Words DepthStencilTarget::TestDepth(Floats depths, Words& word) const {
+  const auto clamp = [](Floats value, float low, float high) {
+    return RawMin(Broadcast(high), RawMax(Broadcast(low), value));
+  };
+  const D3D12_COMPARISON_FUNC function = pipeline_->depth_stencil.DepthFunc;
+  const Floats limited = clamp(Choose(IsNan(depths), Floats{}, depths), min_depth_, max_depth_);
+  const Words old = word;
+  if (has_float_depth_) {
+    word = (Words)limited;
+    return Compare(function, limited, (Floats)old);
   }
-  bool passes_depth = true;
-  uint32_t new_word = old_word;
-  if (state_.DepthEnable) {
-    const float limited = std::clamp(depth == depth ? depth : 0.0f, min_depth_, max_depth_);
-    if (has_float_depth_) {
-      float old_depth;
-      std::memcpy(&old_depth, &old_word, sizeof old_depth);
-      passes_depth = Compare(state_.DepthFunc, limited, old_depth);
-      std::memcpy(&new_word, &limited, sizeof new_word);
-    } else {
-      const double unit = std::clamp(static_cast<double>(limited), 0.0, 1.0);
-      const auto value = static_cast<uint32_t>(unit * kDepthMask + 0.5);
-      passes_depth = Compare(state_.DepthFunc, value, old_word & kDepthMask);
-      new_word = (old_word & ~kDepthMask) | value;
+  const Words values = ScaledToInt(clamp(limited, 0.0f, 1.0f), kDepthMask);
+  word = (old & ~kDepthMask) | values;
+  return Compare(function, (Ints)values, (Ints)(old & kDepthMask));
+}
+
+Words DepthStencilTarget::TestStencil(Words old, Words references, bool is_front,
+                                      Words& passed) const {
+  const D3D12_DEPTH_STENCIL_DESC& state = pipeline_->depth_stencil;
+  const D3D12_DEPTH_STENCILOP_DESC& face = is_front ? state.FrontFace : state.BackFace;
+  const uint32_t read_mask = state.StencilReadMask;
+  const uint32_t write_mask = state.StencilWriteMask;
+  const Words passes =
+      Compare(face.StencilFunc, (Ints)(references & read_mask), (Ints)(old & read_mask));
+  const Words by_depth = Select(passed, Apply(face.StencilPassOp, old, references),
+                                Apply(face.StencilDepthFailOp, old, references));
+  const Words values = Select(passes, by_depth, Apply(face.StencilFailOp, old, references));
+  passed &= passes;
+  return (old & ~write_mask) | (values & write_mask);
+}
+
+Coverage DepthStencilTarget::Test(const Quad& quad, const DepthPlane& plane,
+                                  const DepthStencilOutputs& outputs) const {
+  const uint32_t sample_count = pipeline_->raster_samples;
+  Coverage coverage = 0;
+  for (uint32_t sample = 0; sample < sample_count; ++sample) {
+    const uint32_t pixels = PixelsOf(quad.coverage, sample);
+    if (!pixels) continue;
+    const Words covered = MaskOf(pixels);
+    Words first = memory_.Read(quad, sample, 0);
+    Words with_depth = first;
+    Words passed = covered;
+    if (pipeline_->depth_stencil.DepthEnable) {
+      passed &= TestDepth(outputs.depths ? *outputs.depths : plane.At(quad, sample, sample_count),
+                          with_depth);
     }
+    if (tests_stencil_) {
+      const Words references =
+          outputs.references ? *outputs.references : Broadcast(uint32_t{reference_});
+      const uint32_t word = has_float_depth_;
+      const uint32_t shift = has_float_depth_ ? 0 : kDepthBits;
+      const Words texels = memory_.Read(quad, sample, word);
+      const Words old = texels >> shift & 255;
+      const Words change = ((TestStencil(old, references, plane.is_front, passed) ^ old) & covered)
+                           << shift;
+      memory_.Write(quad, sample, word, texels ^ change);
+      if (!has_float_depth_) {
+        first ^= change;
+        with_depth ^= change;
+      }
+    }
+    if (writes_depth_) memory_.Write(quad, sample, 0, Select(passed, with_depth, first));
+    coverage |= SignBits(passed) << (4 * sample);
   }
-  const bool passes = passes_stencil && passes_depth;
-  if (passes && state_.DepthEnable && state_.DepthWriteMask == D3D12_DEPTH_WRITE_MASK_ALL) {
-    std::memcpy(texel, &new_word, sizeof new_word);
-  }
-  if (tests_stencil) {
-    const D3D12_STENCIL_OP operation = !passes_stencil ? face.StencilFailOp
-                                       : !passes_depth ? face.StencilDepthFailOp
-                                                       : face.StencilPassOp;
-    const uint8_t mask = state_.StencilWriteMask;
-    const uint8_t value = Apply(operation, *stencil, reference);
-    *stencil = static_cast<uint8_t>((*stencil & ~mask) | (value & mask));
-  }
-  return passes;
+  return coverage;
 }
 
 }  // namespace compat::d3d12

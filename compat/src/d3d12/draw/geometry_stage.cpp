@@ -105,10 +105,10 @@ void GeometryStage::ShadeVertices(const DrawCall& draw, uint32_t instance,
       std::copy_n(&indices_[i], count, vertex_executor_.lanes(pipeline.vertex_id).words);
     }
     if (pipeline.instance_id) {
-      std::fill_n(vertex_executor_.lanes(pipeline.instance_id).words, kLaneCount, instance);
+      std::fill_n(vertex_executor_.lanes(pipeline.instance_id).words, count, instance);
     }
     if (!pipeline.vertex_elements.empty()) FetchElements(draw, &indices_[i], count, instance);
-    const LaneMask lanes = (1u << count) - 1;
+    const LaneMask lanes = shader::FirstLanes(count);
     vertex_executor_.Run(lanes, lanes);
     WriteRecords(vertex_executor_, layout, count, records + i * stride);
   }
@@ -192,12 +192,12 @@ void GeometryStage::RunGeometryShader(const DrawCall& draw, uint32_t corner_coun
       ReadRecords(pipeline.geometry_links[vertex], {inputs, static_cast<size_t>(count)},
                   geometry_executor_);
     }
-    const LaneMask lanes = (1u << count) - 1;
+    const LaneMask lanes = shader::FirstLanes(count);
     geometry_executor_.Run(lanes, lanes);
     if (draw.area.is_empty()) continue;
 
     // For each vertex number the records of all lanes.
-    auto* created = arena_.Take<float>(size_t{most_vertices} * kLaneCount * stride);
+    auto* created = arena_.Take<float>(size_t{most_vertices} * count * stride);
     uint32_t emitted = 0;
     for (int lane = 0; lane < count; ++lane) {
       emitted = std::max(emitted, geometry_executor_.emitted_vertices(lane));
@@ -206,7 +206,7 @@ void GeometryStage::RunGeometryShader(const DrawCall& draw, uint32_t corner_coun
       WriteRecords(
           geometry_executor_, layout,
           [&](Place place) { return place ? program.EmittedPlace(vertex, place) : place; }, count,
-          created + size_t{vertex} * kLaneCount * stride);
+          created + size_t{vertex} * count * stride);
     }
     for (int lane = 0; lane < count; ++lane) {
       screen_vertices_.clear();
@@ -219,7 +219,7 @@ void GeometryStage::RunGeometryShader(const DrawCall& draw, uint32_t corner_coun
           strip = number;
         }
         screen_vertices_.push_back(
-            setup.Project(created + (size_t{vertex} * kLaneCount + lane) * stride));
+            setup.Project(created + (size_t{vertex} * count + lane) * stride));
       }
       AssembleStrip(program.declarations.output_topology, screen_vertices_, setup);
     }

@@ -1,6 +1,4 @@
-// What pixel shaders are given, for all pixels of a few quads at once. interpolation_kernel.h is
-// compiled once for each instruction set, by interpolation_sse41.cpp and so on, with the same
-// results bit for bit.
+// What pixel shaders are given, for all pixels of a few quads at once. See pixel_functions.h.
 #pragma once
 
 #include <cstddef>
@@ -11,23 +9,20 @@
 
 namespace compat::d3d12 {
 
-inline constexpr uint32_t kSamplesPerPixel = 4;  // That a coverage has room for.
-
-// Two by two pixels that a primitive covers at least in part.
-struct PixelQuad {
-  const Primitive* primitive;
-  const Weights* weights;
-  int x;
-  int y;
-  Coverage coverage;
-};
-
-// Four quads fill the lanes of the executor.
+// So many quads fill the lanes of the executor.
 inline constexpr int kQuadCount = shader::kLaneCount / 4;
 
+// Quads of one primitive that follow each other.
+struct QuadRun {
+  const Primitive* primitive;
+  Weights weights;
+  int end;  // The number of the quad behind its last.
+};
+
 struct InterpolationRequest {
-  const PixelQuad* quads;
-  int quad_count;  // At least one.
+  const Quad* quads;  // kQuadCount of them, whatever the runs use.
+  const QuadRun* runs;
+  int run_count;
   // The sample that the shader runs for, or kSamplesPerPixel for whole pixels.
   uint32_t sample;
   uint32_t sample_count;
@@ -40,10 +35,5 @@ struct InterpolationRequest {
 
   shader::Lanes* lanes;  // By place. Those beyond the quads get anything.
 };
-
-using Interpolation = void (*)(const InterpolationRequest& request);
-
-void InterpolateWithSse41(const InterpolationRequest& request);
-void InterpolateWithAvx2(const InterpolationRequest& request);
 
 }  // namespace compat::d3d12

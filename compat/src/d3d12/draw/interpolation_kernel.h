@@ -2,7 +2,7 @@
 // structure, so that no code for the newer processors can end up in programs of the older ones.
 #pragma once
 
-#include "d3d12/shader/engine/vector.h"
+#include "d3d12/shader/vector/vector.h"
 #include "interpolation.h"
 
 namespace compat::d3d12 {
@@ -10,27 +10,9 @@ inline namespace COMPAT_INSTRUCTION_SET {
 
 using namespace shader;  // NOLINT: vectors
 
-constexpr int kParts = kLaneCount / kVectorWidth;
-constexpr int kQuadsPerPart = kVectorWidth / 4;
-
-inline Floats Choose(Words mask, Floats yes, Floats no) {
-  return (Floats)Select(mask, (Words)yes, (Words)no);
-}
-
-// As many of the values as there is room for.
-template <typename Vector, typename Value>
-constexpr Vector Constant(const Value (&v)[8]) {
-  if constexpr (kVectorWidth == 4) {
-    return Vector{v[0], v[1], v[2], v[3]};
-  } else {
-    return Vector{v[0], v[1], v[2], v[3], v[4], v[5], v[6], v[7]};
-  }
-}
 // How the pixels of a quad differ from its first one.
-constexpr auto kRight = Constant<Floats, float>({0, 1, 0, 1, 0, 1, 0, 1});
-constexpr auto kDown = Constant<Floats, float>({0, 0, 1, 1, 0, 0, 1, 1});
-constexpr auto kFirstSample = Constant<Words, uint32_t>({0, 4, 8, 12, 0, 4, 8, 12});
-constexpr auto kIsSecondQuad = Constant<Words, uint32_t>({0, 0, 0, 0, ~0u, ~0u, ~0u, ~0u});
+constexpr Words kRight = kLaneNumbers & 1;
+constexpr Words kDown = kLaneNumbers >> 1 & 1;
 
 // How much the second and third vertex weigh at each pixel.
 struct PixelWeights {
@@ -60,210 +42,149 @@ inline InputPlace PlaceOf(dxbc::InterpolationMode mode) {
   return kNowhere;
 }
 
-// Nearly always all quads are of one primitive, whose values then are the same in all lanes.
-template <bool kIsOnePrimitive>
+// For the quads of one run, whose primitive has the same values in all lanes. Its first and last
+// part may be shared with other runs.
 class Interpolator {
  public:
-  explicit Interpolator(const InterpolationRequest& request) : request_(request) {
-    for (int i = 0; i < kQuadCount; ++i) {
-      quads_[i] = &request.quads[i < request.quad_count ? i : request.quad_count - 1];
-    }
-  }
+  Interpolator(const InterpolationRequest& request, const QuadRun& run, int first_quad)
+      : request_(request),
+        primitive_(*run.primitive),
+        planes_(run.weights),
+        lanes_(FirstLanes(4 * run.end) & kAllLanes << (4 * first_quad)) {}
 
   void Run() {
-    for (int part = 0; part < kParts; ++part) {
+    ForEachPart(lanes_, [&](int part) {
+      is_own_[part] = MaskOf(LanesOfPart(lanes_, part));
       FindWeights(part);
       SetSystemInputs(part);
-    }
+    });
     for (size_t i = 0; i < request_.link_count; ++i) SetInput(request_.links[i]);
   }
 
  private:
   bool is_one_sample() const { return request_.sample < kSamplesPerPixel; }
 
-  // The value that `get` finds for each quad.
-  template <typename Get>
-  auto OfQuads(int part, Get get) const {
-    const auto first = Broadcast(get(*quads_[part * kQuadsPerPart]));
-    if constexpr (kQuadsPerPart == 1) return first;
-    const auto second = Broadcast(get(*quads_[part * kQuadsPerPart + kQuadsPerPart - 1]));
-    return (decltype(first))Select(kIsSecondQuad, (Words)second, (Words)first);
+  // The member at that offset of each lane's quad.
+  template <size_t kOffset>
+  Words OfQuads(int part) const {
+    static_assert(sizeof(Quad) == 4 * sizeof(uint32_t));
+    Words quads;
+    __builtin_memcpy(&quads, request_.quads + part * kVectorWidth / 4, sizeof(quads));
+    constexpr int kWord = kOffset / sizeof(uint32_t);
+    return (Words)ShuffleQuads<kWord, kWord, kWord, kWord>((Floats)quads);
   }
-  // For what does not differ between quads of one primitive.
-  template <typename Get>
-  auto OfPrimitives(int part, Get get) const {
-    if constexpr (kIsOnePrimitive) return Broadcast(get(*quads_[0]));
-    return OfQuads(part, get);
-  }
-
-  // `get` finds the value at a vertex.
-  template <typename Get>
-  Floats Interpolate(int part, const PixelWeights& weights, Get get) const {
-    const auto at = [&](int vertex) {
-      return OfPrimitives(part,
-                          [&](const PixelQuad& quad) { return get(*quad.primitive, vertex); });
-    };
-    const Floats first = at(0);
-    return first + ((at(1) - first) * weights.second + (at(2) - first) * weights.third);
+  Words Columns(int part) const { return OfQuads<offsetof(Quad, x)>(part) + kRight; }
+  Words Rows(int part) const { return OfQuads<offsetof(Quad, y)>(part) + kDown; }
+  // A bit for each of a pixel's samples.
+  Words CoveredSamples(int part) const {
+    const Words bits = ShiftRight(OfQuads<offsetof(Quad, coverage)>(part), kLaneNumbers & 3);
+    return (bits & 1) | (bits >> 3 & 2) | (bits >> 6 & 4) | (bits >> 9 & 8);
   }
 
-  PixelWeights WeightsAt(int part, Floats x, Floats y) const {
-    const auto plane = [&](const float(Weights::*values)[3]) {
-      const auto value = [&](int i) {
-        return OfPrimitives(part,
-                            [&](const PixelQuad& quad) { return (quad.weights->*values)[i]; });
-      };
-      return value(0) + (value(1) * x + value(2) * y);
+  // From the values at the vertices.
+  static Floats Interpolate(const PixelWeights& weights, const float (&values)[3]) {
+    return values[0] +
+           ((values[1] - values[0]) * weights.second + (values[2] - values[0]) * weights.third);
+  }
+
+  PixelWeights WeightsAt(Floats x, Floats y) const {
+    const auto plane = [&](const float(&values)[3]) {
+      return values[0] + (values[1] * x + values[2] * y);
     };
-    return {plane(&Weights::second), plane(&Weights::third)};
+    return {plane(planes_.second), plane(planes_.third)};
   }
 
   // For values that lie evenly on the primitives themselves instead of the screen.
-  PixelWeights InPerspective(int part, const PixelWeights& screen) const {
-    const Words is_deep = OfPrimitives(
-        part, [](const PixelQuad& quad) { return quad.primitive->has_perspective ? ~0u : 0u; });
-    if (!SignBits(is_deep)) return screen;
-    const auto inverse_w = [&](int vertex) {
-      return OfPrimitives(part,
-                          [&](const PixelQuad& quad) { return quad.primitive->inverse_w[vertex]; });
-    };
-    const Floats first = (1.0f - screen.second - screen.third) * inverse_w(0);
-    const Floats second = screen.second * inverse_w(1);
-    const Floats third = screen.third * inverse_w(2);
+  PixelWeights InPerspective(const PixelWeights& screen) const {
+    if (!primitive_.has_perspective) return screen;
+    const Floats first = (1.0f - screen.second - screen.third) * primitive_.inverse_w[0];
+    const Floats second = screen.second * primitive_.inverse_w[1];
+    const Floats third = screen.third * primitive_.inverse_w[2];
     const Floats sum = first + (second + third);
-    return {Choose(is_deep, second / sum, screen.second),
-            Choose(is_deep, third / sum, screen.third)};
+    return {second / sum, third / sum};
   }
 
   // At the first covered sample of each pixel that is covered only in part.
   PixelWeights CentroidWeights(int part, Floats x, Floats y) const {
+    const uint32_t count = request_.sample_count;
+    const Words covered = CoveredSamples(part);
+    const Words is_partial = (Words)(covered != (1u << count) - 1);
     Floats offset_x{};
     Floats offset_y{};
-    for (int lane = 0; lane < kVectorWidth; ++lane) {
-      const PixelQuad& quad = *quads_[part * kQuadsPerPart + lane / 4];
-      const uint32_t covered = quad.coverage >> (lane % 4 * 4) & 15;
-      if (covered == 0 || covered == (1u << request_.sample_count) - 1) continue;
-      offset_x[lane] = kSampleX[request_.sample_count / 2][__builtin_ctz(covered)] / 16.0f;
-      offset_y[lane] = kSampleY[request_.sample_count / 2][__builtin_ctz(covered)] / 16.0f;
+    for (uint32_t sample = count; sample-- > 0;) {
+      const Words is_there = is_partial & -(covered >> sample & 1);
+      offset_x = Choose(is_there, Broadcast(kSampleX[count / 2][sample] / 16.0f), offset_x);
+      offset_y = Choose(is_there, Broadcast(kSampleY[count / 2][sample] / 16.0f), offset_y);
     }
-    return WeightsAt(part, x + offset_x, y + offset_y);
+    return WeightsAt(x + offset_x, y + offset_y);
   }
 
   float SampleOffset(const int (&positions)[3][4]) const {
     return is_one_sample() ? positions[request_.sample_count / 2][request_.sample] / 16.0f : 0.0f;
   }
 
-  void Keep(InputPlace place, int part, const PixelWeights& weights) {
-    weights_[place][part].second = weights.second;
-    weights_[place][part].third = weights.third;
-  }
-
   void FindWeights(int part) {
-    const Floats x = OfQuads(part,
-                             [](const PixelQuad& quad) {
-                               return static_cast<float>(quad.x - quad.weights->origin_x);
-                             }) +
-                     kRight;
-    const Floats y = OfQuads(part,
-                             [](const PixelQuad& quad) {
-                               return static_cast<float>(quad.y - quad.weights->origin_y);
-                             }) +
-                     kDown;
-    const PixelWeights center =
-        WeightsAt(part, x + SampleOffset(kSampleX), y + SampleOffset(kSampleY));
-    Keep(kCenter, part, center);
-    if (request_.has_perspective) Keep(kDeepCenter, part, InPerspective(part, center));
+    const Floats x = IntToFloat(Columns(part) - static_cast<uint32_t>(planes_.origin_x));
+    const Floats y = IntToFloat(Rows(part) - static_cast<uint32_t>(planes_.origin_y));
+    const PixelWeights center = WeightsAt(x + SampleOffset(kSampleX), y + SampleOffset(kSampleY));
+    weights_[kCenter][part] = center;
+    if (request_.has_perspective) weights_[kDeepCenter][part] = InPerspective(center);
     if (!request_.has_centroids) return;
     const PixelWeights centroid = CentroidWeights(part, x, y);
-    Keep(kCentroid, part, centroid);
-    Keep(kDeepCentroid, part, InPerspective(part, centroid));
+    weights_[kCentroid][part] = centroid;
+    weights_[kDeepCentroid][part] = InPerspective(centroid);
   }
 
   template <typename T>
-  void Store(Place place, int part, T values) {
-    reinterpret_cast<T*>(request_.lanes[place].words)[part] = values;
+  void Set(Lanes& target, int part, T values) const {
+    Store(target, part, Select(is_own_[part], (Words)values, Load<Words>(target, part)));
   }
 
-  void SetSystemInputs(int part) {
+  void SetSystemInputs(int part) const {
     const PixelSystemInputs& inputs = *request_.system;
     const PixelWeights& weights = weights_[kCenter][part];
-    if (inputs.position[0]) {
-      const float offset = SampleOffset(kSampleX);
-      Store(inputs.position[0], part, OfQuads(part, [&](const PixelQuad& quad) {
-                                        return static_cast<float>(quad.x) + 0.5f + offset;
-                                      }) + kRight);
-    }
-    if (inputs.position[1]) {
-      const float offset = SampleOffset(kSampleY);
-      Store(inputs.position[1], part, OfQuads(part, [&](const PixelQuad& quad) {
-                                        return static_cast<float>(quad.y) + 0.5f + offset;
-                                      }) + kDown);
-    }
-    if (inputs.position[2]) {
-      Store(inputs.position[2], part,
-            Interpolate(part, weights, [](const Primitive& primitive, int vertex) {
-              return primitive.z[vertex];
-            }));
-    }
-    if (inputs.position[3]) {
-      Store(inputs.position[3], part,
-            1.0f / Interpolate(part, weights, [](const Primitive& primitive, int vertex) {
-              return primitive.inverse_w[vertex];
-            }));
-    }
-    if (inputs.is_front_face) {
-      Store(inputs.is_front_face, part, OfPrimitives(part, [](const PixelQuad& quad) {
-              return quad.primitive->is_front ? ~0u : 0u;
-            }));
-    }
-    if (inputs.sample_index) {
-      Store(inputs.sample_index, part, Broadcast(request_.sample % kSamplesPerPixel));
-    }
-    if (inputs.coverage) {
-      const uint32_t wanted = is_one_sample() ? 1u << request_.sample : 15;
-      const Words covered =
-          OfQuads(part, [](const PixelQuad& quad) { return uint32_t{quad.coverage}; });
-      Store(inputs.coverage, part, ShiftRight(covered, kFirstSample) & wanted);
-    }
+    const auto set = [&](Place place, auto find) {
+      if (place) Set(request_.lanes[place], part, find());
+    };
+    set(inputs.position[0],
+        [&] { return IntToFloat(Columns(part)) + (0.5f + SampleOffset(kSampleX)); });
+    set(inputs.position[1],
+        [&] { return IntToFloat(Rows(part)) + (0.5f + SampleOffset(kSampleY)); });
+    set(inputs.position[2], [&] { return Interpolate(weights, primitive_.z); });
+    set(inputs.position[3], [&] { return 1.0f / Interpolate(weights, primitive_.inverse_w); });
+    set(inputs.is_front_face, [&] { return Broadcast(primitive_.is_front ? ~0u : 0u); });
+    set(inputs.sample_index, [&] { return Broadcast(request_.sample % kSamplesPerPixel); });
+    set(inputs.coverage,
+        [&] { return CoveredSamples(part) & (is_one_sample() ? 1u << request_.sample : 15); });
   }
 
-  void SetInput(const Link& link) {
+  void SetInput(const Link& link) const {
+    Lanes& target = request_.lanes[link.place];
     InputPlace place = PlaceOf(link.interpolation);
     if (place == kNowhere) {
-      for (int part = 0; part < kParts; ++part) {
-        Store(link.place, part, OfPrimitives(part, [&](const PixelQuad& quad) {
-                // Perhaps it is no float, so that not a bit may change.
-                return *reinterpret_cast<const uint32_t*>(&quad.primitive->provoking[link.index]);
-              }));
-      }
-      return;
+      // Perhaps it is no float, so that not a bit may change.
+      const uint32_t value = *reinterpret_cast<const uint32_t*>(&primitive_.provoking[link.index]);
+      return ForEachPart(lanes_, [&](int part) { Set(target, part, Broadcast(value)); });
     }
     if (!request_.has_centroids && place == kCentroid) place = kCenter;
     if (!request_.has_centroids && place == kDeepCentroid) place = kDeepCenter;
-    Floats values[kParts];
-    for (int part = 0; part < kParts; ++part) {
-      values[part] =
-          Interpolate(part, weights_[place][part], [&](const Primitive& primitive, int vertex) {
-            return primitive.vertices[vertex][link.index];
-          });
-    }
-    for (int part = 0; part < kParts; ++part) Store(link.place, part, values[part]);
+    const float values[3] = {primitive_.vertices[0][link.index], primitive_.vertices[1][link.index],
+                             primitive_.vertices[2][link.index]};
+    ForEachPart(lanes_,
+                [&](int part) { Set(target, part, Interpolate(weights_[place][part], values)); });
   }
 
   const InterpolationRequest& request_;
-  const PixelQuad* quads_[kQuadCount];  // The last ones may be the same.
+  const Primitive& primitive_;
+  const Weights& planes_;
+  const LaneMask lanes_;
+  Words is_own_[kParts];
   PixelWeights weights_[kInputPlaceCount][kParts];
 };
 
-inline void Interpolate(const InterpolationRequest& request) {
-  bool is_one_primitive = true;
-  for (int i = 1; i < request.quad_count; ++i) {
-    is_one_primitive &= request.quads[i].primitive == request.quads[0].primitive;
-  }
-  if (is_one_primitive) {
-    Interpolator<true>(request).Run();
-  } else {
-    Interpolator<false>(request).Run();
+[[gnu::flatten]] inline void Interpolate(const InterpolationRequest& request) {
+  for (int i = 0; i < request.run_count; ++i) {
+    Interpolator(request, request.runs[i], i ? request.runs[i - 1].end : 0).Run();
   }
 }
 

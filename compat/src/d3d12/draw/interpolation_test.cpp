@@ -1,4 +1,4 @@
-#include "interpolation.h"
+#include "pixel_functions.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,6 @@
 #include <cstring>
 #include <random>
 #include <vector>
-
-#include "d3d12/shader/instruction_set.h"
 
 namespace compat::d3d12 {
 namespace {
@@ -20,7 +18,6 @@ constexpr int kModeCount = 8;
 constexpr Place kPlaceCount = 1 + kModeCount + 7;
 
 TEST(Interpolation, IsTheSameWithEveryInstructionSet) {
-  if (shader::BestInstructionSet() == shader::InstructionSet::kSse41) GTEST_SKIP();
   std::mt19937 random(1);
   const auto number = [&](float low, float high) {
     return std::uniform_real_distribution<float>(low, high)(random);
@@ -58,16 +55,21 @@ TEST(Interpolation, IsTheSameWithEveryInstructionSet) {
       weights[i] = FindWeights(primitive, 0, 0);
     }
 
-    PixelQuad quads[kQuadCount];
-    const int primitive_count = 1 + round % kQuadCount;
-    for (PixelQuad& quad : quads) {
-      const auto i = random() % static_cast<uint32_t>(primitive_count);
-      quad = {&primitives[i], &weights[i], static_cast<int>(random() % 32 * 2),
-              static_cast<int>(random() % 32 * 2), static_cast<Coverage>(random())};
+    Quad quads[kQuadCount];
+    for (Quad& quad : quads) {
+      quad = {static_cast<int>(random() % 32 * 2), static_cast<int>(random() % 32 * 2),
+              static_cast<uint16_t>(random())};
+    }
+    const int quad_count = 1 + static_cast<int>(random() % kQuadCount);
+    std::vector<QuadRun> runs;
+    for (int end = 0; end < quad_count;) {
+      end = std::min(quad_count, end + 1 + static_cast<int>(random() % (1 + round % kQuadCount)));
+      runs.push_back({&primitives[runs.size()], weights[runs.size()], end});
     }
     InterpolationRequest request = {};
     request.quads = quads;
-    request.quad_count = 1 + static_cast<int>(random() % kQuadCount);
+    request.runs = runs.data();
+    request.run_count = static_cast<int>(runs.size());
     request.sample = random() % (kSamplesPerPixel + 1);
     request.sample_count = round % 3 ? 4 : 2;
     request.system = &system;
@@ -79,15 +81,18 @@ TEST(Interpolation, IsTheSameWithEveryInstructionSet) {
     Lanes expected[kPlaceCount]{};
     Lanes found[kPlaceCount]{};
     request.lanes = expected;
-    InterpolateWithSse41(request);
+    Sse41PixelFunctions().interpolate(request);
     request.lanes = found;
-    InterpolateWithAvx2(request);
-    for (Place place = 1; place < kPlaceCount; ++place) {
-      EXPECT_TRUE(std::equal(expected[place].words, expected[place].words + 4 * request.quad_count,
-                             found[place].words))
-          << "place " << place;
+    for (const shader::InstructionSet set : shader::AvailableInstructionSets()) {
+      std::ranges::fill(found, Lanes{});
+      PixelFunctionsOf(set).interpolate(request);
+      for (Place place = 1; place < kPlaceCount; ++place) {
+        EXPECT_TRUE(std::equal(expected[place].words, expected[place].words + 4 * quad_count,
+                               found[place].words))
+            << "place " << place << " set " << static_cast<int>(set);
+      }
     }
-    for (int lane = 0; lane < 4 * request.quad_count; ++lane) {
+    for (int lane = 0; lane < 4 * quad_count; ++lane) {
       EXPECT_EQ(found[1 + static_cast<int>(InterpolationMode::kConstant)].words[lane], 1u);
     }
   }

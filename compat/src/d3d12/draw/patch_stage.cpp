@@ -54,7 +54,7 @@ void PatchStage::Run(const DrawCall& draw, uint32_t first, const RecordLayout& l
       uint32_t* numbers = executor_.lanes(tessellation.patch_number).words;
       for (const NewVertex& vertex : group) *numbers++ = first + vertex.patch;
     }
-    const LaneMask lanes = (1u << group.size()) - 1;
+    const LaneMask lanes = shader::FirstLanes(static_cast<int>(group.size()));
     executor_.Run(lanes, lanes);
     WriteRecords(executor_, layout, static_cast<int>(group.size()), records + i * stride);
   }
@@ -71,7 +71,7 @@ void PatchStage::RunPhase(const DrawCall& draw, const Tessellation::Phase& phase
   executor_.Bind(phase.stage.program, resources_);
   for (uint32_t patch = 0; patch < patch_count_; patch += kLaneCount) {
     const uint32_t count = std::min<uint32_t>(kLaneCount, patch_count_ - patch);
-    const LaneMask lanes = (1u << count) - 1;
+    const LaneMask lanes = shader::FirstLanes(static_cast<int>(count));
     for (uint32_t run = 0; run < phase.run_count; ++run) {
       for (size_t point = 0; point < point_count; ++point) {
         const float* inputs[kLaneCount];

@@ -7,50 +7,55 @@
 #include "color_target.h"
 #include "d3d12/shader/engine/executor.h"
 #include "depth_stencil_target.h"
-#include "interpolation.h"
+#include "pixel_functions.h"
 
 namespace compat::d3d12 {
 
 class PixelStage final : public QuadSink {
  public:
-  PixelStage();
-
   // What follows belongs to this draw, until the next call of End.
   void Begin(const DrawCall& draw);
   void Draw(const Primitive& primitive, int tile_x, int tile_y);
   void End();
 
  private:
-  void AddQuad(int x, int y, Coverage coverage) override;
+  void AddQuads(std::span<const Quad> quads) override;
+  uint8_t& WaitingPixels(const Quad& quad);
   // Runs the shader for the quads that wait.
   void Shade();
-  void RunShader(uint32_t first_sample, uint32_t end_sample);
   // `sample` is the one to run for, or kSamplesPerPixel for whole pixels.
+  void RunShader(uint32_t sample);
   void SetInputs(uint32_t sample);
-  // Returns the samples of these that the shader and the tests leave.
-  Coverage Finish(const PixelQuad& quad, int first_lane, Coverage coverage);
+  // Leaves each quad the samples that get past the shader and the late tests.
+  void Finish(std::span<Quad> quads, shader::LaneMask discarded);
   // For the query, if there is one.
   void Count(Coverage coverage);
-  // Tests the samples and returns those that pass.
-  Coverage Test(const PixelQuad& quad, Coverage coverage, int first_lane);
 
-  const Interpolation interpolate_;
   const DrawCall* draw_ = nullptr;
   const GraphicsPipeline* pipeline_ = nullptr;
   shader::Executor executor_;
   ShaderResources resources_;
   std::array<ColorTarget, D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT> targets_;
   DepthStencilTarget depth_stencil_;
+  Coverage allowed_samples_ = 0;
   bool has_color_ = false;
+  // What an earlier primitive does to a pixel has to be seen by the later one.
+  bool keeps_order_ = false;
   uint64_t passed_samples_ = 0;
 
-  PixelQuad quads_[kQuadCount];
-  int quad_count_ = 0;
-  // Of the primitive at hand.
+  // The primitive at hand.
   const Primitive* primitive_ = nullptr;
-  size_t current_weights_ = 0;
-  // Of that primitive and those of the quads that wait.
-  Weights weights_[kQuadCount + 1]{};
+  int tile_x_ = 0;
+  int tile_y_ = 0;
+
+  // What waits for the shader.
+  Quad quads_[kQuadCount]{};
+  int quad_count_ = 0;
+  QuadRun runs_[kQuadCount];
+  DepthPlane planes_[kQuadCount];  // By run.
+  int run_count_ = 0;
+  // By quad of the tile, where the order is kept.
+  uint8_t waiting_pixels_[kTileSize / 2][kTileSize / 2]{};
 };
 
 }  // namespace compat::d3d12

@@ -3,6 +3,7 @@
 #include <immintrin.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstdlib>
 
@@ -11,32 +12,29 @@ namespace {
 
 constexpr int kBlockSize = 8;
 
-// Moves the bit of each pixel of a quad to its first sample.
-constexpr Coverage Spread(uint32_t pixels) {
-  return static_cast<Coverage>((pixels & 1) | (pixels & 2) << 3 | (pixels & 4) << 6 |
-                               (pixels & 8) << 9);
-}
+constexpr int kQuadsPerSide = kBlockSize / 2;
 
-// All samples of some pixels.
-constexpr Coverage WholePixels(uint32_t pixels, uint32_t samples) {
-  return static_cast<Coverage>(Spread(pixels) * ((1u << samples) - 1));
-}
-
-// A bit for each pixel of a block, row by row.
+// A bit for each pixel of a block: quad by quad, and the quads row by row.
 using BlockPixels = uint64_t;
+
+// By the number of a column, or of a row: the pixels before it.
+constexpr std::array<BlockPixels, kBlockSize + 1> PixelsBefore(bool is_row) {
+  std::array<BlockPixels, kBlockSize + 1> before{};
+  for (int bit = 0; bit < kBlockSize * kBlockSize; ++bit) {
+    const int quad = bit / 4;
+    const int place =
+        is_row ? quad / kQuadsPerSide * 2 + bit / 2 % 2 : quad % kQuadsPerSide * 2 + bit % 2;
+    for (int i = place + 1; i <= kBlockSize; ++i) before[i] |= BlockPixels{1} << bit;
+  }
+  return before;
+}
 
 // The pixels of the block at that place that lie within the area.
 BlockPixels PixelsWithin(const Area& area, int x, int y) {
-  const auto sides = [](int first, int end) {
-    return (1u << std::min(end, kBlockSize)) - (1u << std::max(first, 0));
-  };
-  const BlockPixels columns = sides(area.left - x, area.right - x);
-  const BlockPixels rows = sides(area.top - y, area.bottom - y);
-  BlockPixels pixels = 0;
-  for (int row = 0; row < kBlockSize; ++row) {
-    if (rows >> row & 1) pixels |= columns << (row * kBlockSize);
-  }
-  return pixels;
+  static constexpr auto kColumns = PixelsBefore(false);
+  static constexpr auto kRows = PixelsBefore(true);
+  return kColumns[std::min(area.right - x, kBlockSize)] & ~kColumns[std::max(area.left - x, 0)] &
+         kRows[std::min(area.bottom - y, kBlockSize)] & ~kRows[std::max(area.top - y, 0)];
 }
 
 // A side of a triangle as a function of the pixel: positive inside, and 0 or more on it if the
@@ -76,47 +74,55 @@ Edge MakeEdge(const Primitive& triangle, int from, int to, int left, int top, ui
 
 // The pixels of a block where all sides are positive, which have these values at its first pixel.
 BlockPixels PixelsInside(const Edge* edges, const int32_t* values) {
-  __m128i left[3];
+  __m128i quads[3];
   __m128i right[3];
   __m128i down[3];
   for (int i = 0; i < 3; ++i) {
-    const int32_t step = edges[i].x_step;
-    left[i] = _mm_add_epi32(_mm_set1_epi32(values[i]), _mm_setr_epi32(0, step, 2 * step, 3 * step));
-    right[i] = _mm_add_epi32(left[i], _mm_set1_epi32(4 * step));
-    down[i] = _mm_set1_epi32(edges[i].y_step);
+    const int32_t x_step = edges[i].x_step;
+    const int32_t y_step = edges[i].y_step;
+    quads[i] = _mm_add_epi32(_mm_set1_epi32(values[i]),
+                             _mm_setr_epi32(0, x_step, y_step, x_step + y_step));
+    right[i] = _mm_set1_epi32(2 * x_step);
+    down[i] = _mm_set1_epi32(2 * y_step - (kBlockSize - 2) * x_step);
   }
   BlockPixels outside = 0;
-  for (int row = 0; row < kBlockSize; ++row) {
-    const __m128i left_signs = _mm_or_si128(_mm_or_si128(left[0], left[1]), left[2]);
-    const __m128i right_signs = _mm_or_si128(_mm_or_si128(right[0], right[1]), right[2]);
-    const int signs = _mm_movemask_ps(_mm_castsi128_ps(left_signs)) |
-                      _mm_movemask_ps(_mm_castsi128_ps(right_signs)) << 4;
-    outside |= static_cast<BlockPixels>(signs) << (row * kBlockSize);
-    for (int i = 0; i < 3; ++i) {
-      left[i] = _mm_add_epi32(left[i], down[i]);
-      right[i] = _mm_add_epi32(right[i], down[i]);
+#pragma GCC unroll 4
+  for (int row = 0; row < kQuadsPerSide; ++row) {
+    __m128i signs[kQuadsPerSide];
+#pragma GCC unroll 4
+    for (int column = 0; column < kQuadsPerSide; ++column) {
+      signs[column] = _mm_or_si128(_mm_or_si128(quads[0], quads[1]), quads[2]);
+#pragma GCC unroll 3
+      for (int i = 0; i < 3; ++i) {
+        quads[i] = _mm_add_epi32(quads[i], column + 1 < kQuadsPerSide ? right[i] : down[i]);
+      }
     }
+    // Packing keeps the signs.
+    const __m128i bytes =
+        _mm_packs_epi16(_mm_packs_epi32(signs[0], signs[1]), _mm_packs_epi32(signs[2], signs[3]));
+    outside |= static_cast<BlockPixels>(_mm_movemask_epi8(bytes)) << (row * 4 * kQuadsPerSide);
   }
   return ~outside;
 }
 
-// Passes on the quads of a block in which any sample is covered; `covered` has a mask per sample.
+// Lists the quads of a block in which any sample is covered; `covered` has a mask per sample.
+// Returns the end of the list.
 template <uint32_t kSamples>
-void AddQuads(const BlockPixels* covered, int x, int y, QuadSink& sink) {
-  constexpr BlockPixels kFirstPixels = 0x0055005500550055;
+Quad* ListQuads(const BlockPixels* covered, int x, int y, Quad* list) {
+  constexpr BlockPixels kFirstPixels = ~BlockPixels{0} / 15;
   BlockPixels quads = 0;
   for (uint32_t i = 0; i < kSamples; ++i) quads |= covered[i];
-  quads |= quads >> kBlockSize;
+  quads |= quads >> 2;
   quads |= quads >> 1;
   for (quads &= kFirstPixels; quads; quads &= quads - 1) {
-    const int first = std::countr_zero(quads);
-    uint32_t coverage = 0;
-    for (uint32_t i = 0; i < kSamples; ++i) {
-      const BlockPixels pixels = covered[i] >> first;
-      coverage |= Spread((pixels & 3) | (pixels >> (kBlockSize - 2) & 12)) << i;
-    }
-    sink.AddQuad(x + first % kBlockSize, y + first / kBlockSize, static_cast<Coverage>(coverage));
+    const auto first = static_cast<unsigned>(std::countr_zero(quads));
+    Coverage coverage = 0;
+    for (uint32_t i = 0; i < kSamples; ++i) coverage |= (covered[i] >> first & 15) << (4 * i);
+    const unsigned quad = first / 4;
+    *list++ = {x + static_cast<int>(quad % kQuadsPerSide * 2),
+               y + static_cast<int>(quad / kQuadsPerSide * 2), coverage};
   }
+  return list;
 }
 
 template <uint32_t kSamples>
@@ -127,6 +133,8 @@ void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, in
     edges[i] = MakeEdge(triangle, i, i == 2 ? 0 : i + 1, left, top, kSamples);
   }
   constexpr int kLast = kBlockSize - 1;
+  Quad quads[kTileSize * kTileSize / 4];
+  Quad* end = quads;
   for (int y = area.top & -kBlockSize; y < area.bottom; y += kBlockSize) {
     for (int x = area.left & -kBlockSize; x < area.right; x += kBlockSize) {
       int32_t base[3];
@@ -141,9 +149,7 @@ void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, in
         is_inside &= edge.lowest + base[i] + fall >= 0;
       }
       if (is_outside) continue;
-      const bool is_whole = x >= area.left && y >= area.top && x + kBlockSize <= area.right &&
-                            y + kBlockSize <= area.bottom;
-      const BlockPixels wanted = is_whole ? ~BlockPixels{0} : PixelsWithin(area, x, y);
+      const BlockPixels wanted = PixelsWithin(area, x, y);
       BlockPixels covered[kSamples];
       for (uint32_t sample = 0; sample < kSamples; ++sample) {
         covered[sample] = wanted;
@@ -152,9 +158,10 @@ void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, in
         for (int i = 0; i < 3; ++i) values[i] = base[i] + edges[i].origin[sample];
         covered[sample] &= PixelsInside(edges, values);
       }
-      AddQuads<kSamples>(covered, x, y, sink);
+      end = ListQuads<kSamples>(covered, x, y, end);
     }
   }
+  if (end != quads) sink.AddQuads({quads, end});
 }
 
 // A line covers the pixels whose diamonds it leaves: |x| + |y| < 1/2 from their centers. Along its
@@ -208,6 +215,8 @@ void RasterizeLine(const Primitive& line, const Area& area, uint32_t samples, Qu
   const LineWalker walker(line);
   const int first = (walker.is_steep() ? area.top : area.left) & ~1;
   const int end = walker.is_steep() ? area.bottom : area.right;
+  Quad quads[kTileSize];
+  size_t count = 0;
   for (int column = first; column < end; column += 2) {
     // Two neighbours may share a quad.
     int quad_x[2]{};
@@ -228,9 +237,10 @@ void RasterizeLine(const Primitive& line, const Area& area, uint32_t samples, Qu
       pixels[1] = 0;
     }
     for (int i = 0; i < 2; ++i) {
-      if (pixels[i]) sink.AddQuad(quad_x[i], quad_y[i], WholePixels(pixels[i], samples));
+      if (pixels[i]) quads[count++] = {quad_x[i], quad_y[i], WholePixels(pixels[i], samples)};
     }
   }
+  if (count) sink.AddQuads({quads, count});
 }
 
 }  // namespace
@@ -276,7 +286,7 @@ void Rasterize(const Primitive& primitive, int tile_x, int tile_y, uint32_t samp
                QuadSink& sink) {
   const int left = tile_x << kTileSizeLog2;
   const int top = tile_y << kTileSizeLog2;
-  const Area area = primitive.bounds.Intersection({left, top, left + kTileSize, top + kTileSize});
+  const Area area = AreaInTile(primitive, tile_x, tile_y);
   if (area.is_empty()) return;
   switch (primitive.kind) {
     case Primitive::Kind::kTriangle:
@@ -294,7 +304,8 @@ void Rasterize(const Primitive& primitive, int tile_x, int tile_y, uint32_t samp
     case Primitive::Kind::kPoint: {
       // Exactly one pixel.
       const uint32_t pixel = 1u << ((area.left & 1) + 2 * (area.top & 1));
-      sink.AddQuad(area.left & ~1, area.top & ~1, WholePixels(pixel, samples));
+      const Quad quad = {area.left & ~1, area.top & ~1, WholePixels(pixel, samples)};
+      sink.AddQuads({&quad, 1});
     }
   }
 }

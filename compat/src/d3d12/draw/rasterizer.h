@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "primitive.h"
 
@@ -15,9 +16,31 @@ namespace compat::d3d12 {
 inline constexpr int kSampleX[3][4] = {{0}, {4, -4}, {-2, 6, -6, 2}};
 inline constexpr int kSampleY[3][4] = {{0}, {4, -4}, {-6, -2, 2, 6}};
 
-// A bit for each sample of each pixel: four for the upper left one, then the upper right, the lower
-// left, the lower right. Fewer samples use the first of the four.
-using Coverage = uint16_t;
+inline constexpr uint32_t kSamplesPerPixel = 4;  // At most.
+
+// Four bits for each sample, of the upper left pixel of a quad, the upper right, the lower left and
+// the lower right.
+using Coverage = uint32_t;
+
+constexpr uint32_t PixelsOf(Coverage coverage, uint32_t sample) {
+  return coverage >> (4 * sample) & 15;
+}
+// Those of which any sample is covered.
+constexpr uint32_t PixelsOf(Coverage coverage) {
+  const uint32_t halves = coverage | coverage >> 8;
+  return (halves | halves >> 4) & 15;
+}
+// The first so many samples of these pixels.
+constexpr Coverage WholePixels(uint32_t pixels, uint32_t samples = kSamplesPerPixel) {
+  return pixels * 0x1111 & ((1u << (4 * samples)) - 1);
+}
+
+// Two by two pixels, at even coordinates.
+struct alignas(16) Quad {
+  int x;
+  int y;
+  Coverage coverage;
+};
 
 // How much the second and third vertex weigh at a pixel's center, as planes over the screen.
 struct Weights {
@@ -33,9 +56,15 @@ Weights FindWeights(const Primitive& primitive, int tile_x, int tile_y);
 class QuadSink {
  public:
   virtual ~QuadSink() = default;
-  // Coordinates are even.
-  virtual void AddQuad(int x, int y, Coverage coverage) = 0;
+  virtual void AddQuads(std::span<const Quad> quads) = 0;
 };
+
+// The pixels of the tile that the primitive may cover.
+inline Area AreaInTile(const Primitive& primitive, int tile_x, int tile_y) {
+  const int left = tile_x << kTileSizeLog2;
+  const int top = tile_y << kTileSizeLog2;
+  return primitive.bounds.Intersection({left, top, left + kTileSize, top + kTileSize});
+}
 
 // Draws the part of the primitive that lies in the tile.
 void Rasterize(const Primitive& primitive, int tile_x, int tile_y, uint32_t samples,

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "d3d12/shader/engine/vector.h"
+#include "d3d12/shader/vector/vector.h"
 
 namespace compat::d3d12 {
 namespace {

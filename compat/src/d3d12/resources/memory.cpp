@@ -12,8 +12,6 @@ namespace {
 constexpr size_t kLargestHeapBlock = 64 * 1024;
 // As constant buffers are aligned.
 constexpr size_t kAlignment = 256;
-// Vectors may be read a little beyond the end.
-constexpr size_t kPadding = 64;
 
 }  // namespace
 
@@ -31,6 +29,10 @@ LazyMemory::LazyMemory(size_t size, size_t unit) : size_(size) {
   if (memory == MAP_FAILED) return;
   data_ = static_cast<uint8_t*>(memory);
   mapped_size_ = padded;
+}
+
+void LazyMemory::PreferLargePages() const {
+  if (mapped_size_) madvise(data_, mapped_size_, MADV_HUGEPAGE);
 }
 
 LazyMemory::~LazyMemory() {

@@ -137,6 +137,7 @@ Resource::Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_
       memory_(is_buffer() ? description.Width : layout_.size(), is_reserved ? kTileBytes : 1) {
   if (!data()) return;
   if (is_buffer()) AddBuffer(*this);
+  if (!is_buffer()) memory_.PreferLargePages();
   if (format_ && format_->is_block()) {
     unpacked_ = std::make_unique<Unpacked>();
     unpacked_->layout = TextureLayout::OfUnpacked(description, *format_);
@@ -172,7 +173,7 @@ void Resource::OnWritten(uint32_t level, uint32_t slice) {
                                                                  std::memory_order_relaxed);
 }
 
-const uint8_t* Resource::Unpack(uint32_t level, uint32_t slice) const {
+uint8_t* Resource::Unpack(uint32_t level, uint32_t slice) const {
   auto& state = unpacked_->states[slice * layout_.level_count() + level];
   UnpackState found = state.load(std::memory_order_acquire);
   while (found != UnpackState::kReady) {

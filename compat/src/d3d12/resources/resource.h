@@ -50,7 +50,7 @@ class Resource final : public DeviceObject<ID3D12Resource, ID3D12Pageable> {
   // Texels ready to be read one by one, in the order of the readable layout. Blocks are unpacked
   // when they are first wanted; several threads may want them at once.
   const TextureLayout& readable_layout() const { return unpacked_ ? unpacked_->layout : layout_; }
-  const uint8_t* ReadableTexels(uint32_t level, uint32_t slice) const {
+  uint8_t* ReadableTexels(uint32_t level, uint32_t slice) const {
     return unpacked_ ? Unpack(level, slice) : LevelData(level, slice);
   }
   // To be called after the blocks of a level have changed, while nobody reads them.
@@ -69,7 +69,7 @@ class Resource final : public DeviceObject<ID3D12Resource, ID3D12Pageable> {
            bool is_reserved = false);
   ~Resource() override;
 
-  const uint8_t* Unpack(uint32_t level, uint32_t slice) const;
+  uint8_t* Unpack(uint32_t level, uint32_t slice) const;
   void UnpackLevel(uint32_t level, uint32_t slice) const;
 
   const D3D12_RESOURCE_DESC description_;

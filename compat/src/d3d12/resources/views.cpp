@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "d3d12/report.h"
+#include "d3d12/texture/texels.h"
 #include "descriptors.h"
 #include "resource.h"
 
@@ -38,7 +39,7 @@ shader::BufferView MakeBufferView(const char* kind, Resource* resource, DXGI_FOR
   view.missing_alpha = found->is_integer() ? 1 : std::bit_cast<uint32_t>(1.0f);
   // Whole words need no conversion.
   if (found->layout.components[0].bits == 32) return view;
-  view.decode = found->decode;
+  view.load = BestTexels().find_buffer_load(format);
   view.encode = found->encode;
   return view;
 }
@@ -85,6 +86,7 @@ void Fill(TextureView& view, Resource& texture, const Format& format, const Part
   view.level_count = static_cast<uint8_t>(part.level_count);
   view.first_slice = static_cast<uint16_t>(part.first_slice);
   view.slice_count = static_cast<uint16_t>(part.slice_count);
+  view.sample_count = static_cast<uint8_t>(texture.sample_count());
   const Level& level = texture.layout().level(part.first_level);
   view.size[0] = level.width;
   view.size[1] = level.height;

@@ -30,11 +30,12 @@ void CompareWithReference(const TestShader& shader, LaneMask occupied = kAllLane
     Executor executor(set);
     executor.Bind(program, resources);
     for (int i = 0; i < 8 * kLaneCount; ++i) {
-      const Place place = program->FindInput(OperandType::kInput, i / 64, i % 4);
+      const Place place = program->FindInput(OperandType::kInput, i / (4 * kLaneCount), i % 4);
       const int lane = i / 4 % kLaneCount;
-      executor.lanes(place).words[lane] = Input(lane, i / 64, i % 4);
+      executor.lanes(place).words[lane] = Input(lane, i / (4 * kLaneCount), i % 4);
     }
-    // Nothing of the first run may show in the second.
+    // Nothing of earlier runs may show, nor that they had fewer lanes.
+    executor.Run(1, 1);
     executor.Run(occupied, occupied);
     const Executor::Result result = executor.Run(occupied, occupied);
     EXPECT_FALSE(result.is_over_budget);
@@ -240,10 +241,11 @@ class ProgramWriter {
 
 TEST(Flow, RandomProgramsAgreeWithTheReference) {
   const char* wanted = std::getenv("SHADER_PROGRAMS");
+  constexpr LaneMask kOccupied[] = {kAllLanes, 0x0F0F, FirstLanes(21), 0x0FF0'0000'F000'0000};
   const uint32_t count = wanted ? std::atoi(wanted) : 2000;
   for (uint32_t seed = 0; seed < count && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(::testing::Message() << "seed " << seed);
-    CompareWithReference(ProgramWriter(seed).Write(), seed % 4 ? kAllLanes : 0x0F0F);
+    CompareWithReference(ProgramWriter(seed).Write(), kOccupied[seed % std::size(kOccupied)]);
   }
 }
 

@@ -207,7 +207,7 @@ constexpr uint16_t OperationWord(Operation operation, int component_count = 1) {
 }
 inline constexpr int kOperationWordCount = static_cast<int>(Operation::kCount) * 4;
 
-// Places stand in the code in units of 8 bytes, which the processor's addressing scales for free.
+// Places stand in the code as multiples of this, which leaves their lowest bits for flags.
 inline constexpr uint32_t kPlaceScale = 8;
 constexpr uint16_t PlaceWord(uint32_t place) {
   return static_cast<uint16_t>(place * kPlaceScale);

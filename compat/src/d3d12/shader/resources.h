@@ -1,6 +1,7 @@
 // What a shader reads and writes besides its registers, as the device offers it to the executor.
 #pragma once
 
+#include "lanes.h"
 #include "shader_code.h"
 
 #include <array>
@@ -9,32 +10,22 @@
 
 namespace compat::shader {
 
-// Shaders run for this many vertices, pixels or threads at once. Pixels come as whole quads: upper
-// left, upper right, lower left, lower right.
-inline constexpr int kLaneCount = 16;
-
-// A bit per lane.
-using LaneMask = uint32_t;
-inline constexpr LaneMask kAllLanes = (1u << kLaneCount) - 1;
-
-// One component of a register in every lane.
-struct alignas(64) Lanes {
-  uint32_t words[kLaneCount];
-
-  float* floats() { return reinterpret_cast<float*>(words); }
-  const float* floats() const { return reinterpret_cast<const float*>(words); }
-};
+// Red, green, blue and alpha, and a bit for each.
+using LaneValues = std::array<Lanes, 4>;
+using ComponentMask = uint32_t;
+inline constexpr ComponentMask kAllComponents = 15;
 
 // Reads outside of it give 0, writes outside are dropped.
 struct BufferView {
   uint8_t* data = nullptr;
   uint32_t size = 0;  // In bytes.
 
-  // Typed views. An element is one to four 32-bit words, or whatever `decode` and `encode` make of
+  // Typed views. An element is one to four 32-bit words, or whatever `load` and `encode` make of
   // it. Components that the element lacks read as 0, the fourth as `missing_alpha`.
   uint32_t element_size = 4;
   uint32_t missing_alpha = 1;
-  void (*decode)(const uint8_t* element, uint32_t components[4]) = nullptr;
+  void (*load)(const BufferView& view, const Lanes& numbers, LaneMask lanes, ComponentMask wanted,
+               LaneValues& elements) = nullptr;
   void (*encode)(const uint32_t components[4], uint8_t* element) = nullptr;
 };
 
@@ -50,7 +41,8 @@ struct TextureAccess {
   std::array<const Lanes*, 3> y_gradients{};
   const Lanes* level = nullptr;   // Of SampleLevel.
   const Lanes* sample = nullptr;  // The sample of a texel, where there are several.
-  std::array<Lanes, 4>* texels = nullptr;
+  LaneValues* texels = nullptr;
+  ComponentMask components = kAllComponents;  // Those that anybody will read.
 };
 
 class Texture {

@@ -14,7 +14,7 @@ using shader::TextureAccess;
 using Register = ShaderRunner::Register;
 using TextureRead = ShaderRunner::TextureRead;
 
-static_assert(ShaderRunner::kLaneCount == kLaneCount);
+static_assert(ShaderRunner::kLaneCount <= kLaneCount);
 
 template <size_t kCount>
 Register Gather(const std::array<const Lanes*, kCount>& components, int lane) {
@@ -174,15 +174,15 @@ Register ShaderRunner::EmittedOutput(int lane, uint32_t vertex, std::string_view
 ShaderRunner::Result ShaderRunner::Run(uint32_t lanes, uint32_t writing) {
   if (!state_->program) return {};
   state_->executor.Bind(state_->program, state_->resources);
-  const auto result = state_->executor.Run(lanes & shader::kAllLanes, writing);
-  return {result.discarded, result.is_over_budget};
+  const auto result = state_->executor.Run(lanes & shader::FirstLanes(kLaneCount), writing);
+  return {static_cast<uint32_t>(result.discarded), result.is_over_budget};
 }
 
 ShaderRunner::Result ShaderRunner::RunThreadGroup(const std::array<uint32_t, 3>& group) {
   if (!state_->program) return {};
   state_->executor.Bind(state_->program, state_->resources);
   const auto result = state_->executor.RunThreadGroup(group);
-  return {result.discarded, result.is_over_budget};
+  return {static_cast<uint32_t>(result.discarded), result.is_over_budget};
 }
 
 }  // namespace compat

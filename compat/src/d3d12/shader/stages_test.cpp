@@ -166,7 +166,7 @@ TEST(Pixels, HelpersWriteNothing) {
   Trial run(shader);
   run.resources.memory = {0, 0, 0xFFFF};
   run.executor.Bind(run.program, run.resources);
-  for (int lane = 0; lane < kLaneCount; ++lane) {
+  for (int lane = 0; lane < 16; ++lane) {
     run.Input(0).words[lane] = 1u << lane;
     run.Input(1).words[lane] = ~(1u << lane);
   }
@@ -223,8 +223,14 @@ TEST(Buffers, TypedElementsTakeTheFormOfTheView) {
   Trial bytes(shader);
   bytes.resources.memory = {0x04030201};
   bytes.resources.view.element_size = 2;
-  bytes.resources.view.decode = [](const uint8_t* element, uint32_t components[4]) {
-    for (int i = 0; i < 4; ++i) components[i] = i < 2 ? element[i] : 0;
+  bytes.resources.view.load = [](const BufferView& view, const Lanes& numbers, LaneMask lanes,
+                                 ComponentMask, LaneValues& elements) {
+    elements = {};
+    ForEachLane(lanes, [&](int lane) {
+      const uint32_t first = 2 * numbers.words[lane];
+      for (uint32_t i = 0; i < 2 && first < view.size; ++i)
+        elements[i].words[lane] = view.data[first + i];
+    });
   };
   bytes.resources.view.encode = [](const uint32_t components[4], uint8_t* element) {
     for (int i = 0; i < 2; ++i) element[i] = static_cast<uint8_t>(components[i]);
@@ -232,6 +238,22 @@ TEST(Buffers, TypedElementsTakeTheFormOfTheView) {
   bytes.executor.Bind(bytes.program, bytes.resources);
   bytes.executor.RunThreadGroup({0, 0, 0});
   EXPECT_EQ(0x03040102u, bytes.resources.memory[0]);
+}
+
+TEST(Buffers, ElementsOfFourWordsStayWithinTheirLanesAndTheView) {
+  TestShader shader(dxbc::ProgramType::kPixel);
+  shader.Input(0).Temps(1).Resource(kView, 1, ResourceDimension::kBuffer);
+  shader.Add(Opcode::kLdUavTyped, {Temp(0), In(0, "x"), View(kView, 1, "wzyx")})
+      .Add(Opcode::kStoreUavTyped, {View(kView, 1), In(0, "x"), Temp(0)})
+      .Add(Opcode::kRet);
+  Trial run(shader);
+  run.resources.memory = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14};
+  run.resources.view.element_size = 16;
+  run.executor.Bind(run.program, run.resources);
+  for (uint32_t lane = 0; lane < kLaneCount; ++lane) run.Input(0).words[lane] = lane - 35;
+  run.executor.Run(kAllLanes, ~(LaneMask{1} << 36));
+  EXPECT_EQ((std::vector<uint32_t>{4, 3, 2, 1, 5, 6, 7, 8, 12, 11, 10, 9, 13, 14}),
+            run.resources.memory);
 }
 
 TEST(Buffers, WritableViewsAreReadToo) {
@@ -462,7 +484,7 @@ TEST(Textures, AreAskedWithAllOperands) {
       EXPECT_EQ(row.expected[i], run.Output(i)[2]) << "line " << row.line << ", " << i;
     }
     // The register differs from lane to lane.
-    EXPECT_EQ(2u + 15u, run.resources.last_texture_register);
+    EXPECT_EQ(2u + kLaneCount - 1, run.resources.last_texture_register);
     run.resources.texture = nullptr;
     run.executor.Run(kAllLanes, kAllLanes);
     EXPECT_EQ(0u, run.Output(1)[2]);

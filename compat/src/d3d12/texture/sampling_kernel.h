@@ -1,14 +1,13 @@
-// Samples textures: finds the texels around coordinates, and mixes them. See texels.h.
+// Samples textures: chooses faces, levels and probes, and mixes what their filters find. See
+// texels.h.
 #pragma once
 
 #include <initializer_list>
 
-#include "texel_kernel.h"
+#include "filter_kernel.h"
 
 namespace compat::d3d12 {
 inline namespace COMPAT_INSTRUCTION_SET {
-
-constexpr uint32_t kPartLanes = (1u << kVectorWidth) - 1;
 
 // Exact for powers of two, elsewhere within 1/8000.
 inline Floats Log2(Floats value) {
@@ -17,133 +16,6 @@ inline Floats Log2(Floats value) {
   const Floats t = (Floats)((bits & 0x7FFFFF) | 0x3F800000) - 1.0f;
   const Floats curve = (t * -0.0821306f + 0.2390582f) * t - 0.4387257f;
   return exponent + t + t * (t - 1.0f) * curve;
-}
-
-// The texels around a coordinate on one axis.
-struct Neighbours {
-  Words first{};
-  Words second{};
-  Floats weight{};  // Of the second.
-  // Where a border has to take their place.
-  Words first_outside{};
-  Words second_outside{};
-};
-
-inline Neighbours FindNeighbours(Floats coordinate, AddressMode mode, uint32_t size,
-                                 bool is_linear) {
-  if (mode == AddressMode::kWrap) {
-    coordinate -= Floor(coordinate);
-  } else if (mode == AddressMode::kMirror) {
-    coordinate = Magnitude(coordinate - Nearest(coordinate * 0.5f) * 2.0f);
-  } else if (mode == AddressMode::kMirrorOnce) {
-    coordinate = Magnitude(coordinate);
-  }
-  const auto length = static_cast<float>(size);
-  const Floats place = Clamp(coordinate * length - (is_linear ? 0.5f : 0.0f), -1.0f, length);
-  const Words fixed = RawFloatToInt(Nearest(place * 256.0f));
-  Neighbours neighbours;
-  neighbours.first = (Words)((Ints)fixed >> 8);
-  neighbours.second = neighbours.first + 1;
-  neighbours.weight = IntToFloat(fixed & 255) * (1.0f / 256.0f);
-  const Words first_outside = (Words)(neighbours.first >= size);
-  const Words second_outside = (Words)(neighbours.second >= size);
-  if (mode == AddressMode::kBorder) {
-    neighbours.first_outside = first_outside;
-    neighbours.second_outside = second_outside;
-  } else if (mode == AddressMode::kWrap) {
-    const Words opposite =
-        Select((Words)((Ints)neighbours.first < 0), Broadcast(size - 1), Words{});
-    neighbours.first = Select(first_outside, opposite, neighbours.first);
-    neighbours.second = Select(second_outside, Words{}, neighbours.second);
-  }
-  neighbours.first = Clamp(neighbours.first, 0, static_cast<int>(size) - 1);
-  neighbours.second = Clamp(neighbours.second, 0, static_cast<int>(size) - 1);
-  return neighbours;
-}
-
-// Everything about an access to one level but the format.
-struct Footprint {
-  LevelTexels level;
-  bool is_linear;
-  bool is_3d;
-  const float* border;  // Null when no axis has one.
-  Neighbours x;
-  Neighbours y;
-  Neighbours z;
-};
-
-template <typename Format, typename Function>
-inline void ForEachComponent(Function function) {
-  if constexpr (Format::Has(0)) function(0);
-  if constexpr (Format::Has(1)) function(1);
-  if constexpr (Format::Has(2)) function(2);
-  if constexpr (Format::Has(3)) function(3);
-}
-
-template <typename Format>
-inline void ReadTexel(const Footprint& footprint, Words number, Words outside, Floats* texel) {
-  Format::Read(footprint.level.texels, number, texel);
-  if (!footprint.border) return;
-  ForEachComponent<Format>([&](int i) {
-    const Floats border = Broadcast(footprint.border[i] * Format::Largest(i));
-    texel[i] = Choose(outside, border, texel[i]);
-  });
-}
-
-template <typename Format>
-inline void ReadSlice(const Footprint& footprint, Words slice, Words outside, Floats* texel) {
-  const Neighbours& x = footprint.x;
-  const Neighbours& y = footprint.y;
-  const Words upper = slice * footprint.level.slice_length + y.first * footprint.level.row_length;
-  const Words upper_outside = outside | y.first_outside;
-  ReadTexel<Format>(footprint, upper + x.first, upper_outside | x.first_outside, texel);
-  if (!footprint.is_linear) return;
-  const Words lower = slice * footprint.level.slice_length + y.second * footprint.level.row_length;
-  const Words lower_outside = outside | y.second_outside;
-  Floats upper_right[4];
-  Floats lower_left[4];
-  Floats lower_right[4];
-  ReadTexel<Format>(footprint, upper + x.second, upper_outside | x.second_outside, upper_right);
-  ReadTexel<Format>(footprint, lower + x.first, lower_outside | x.first_outside, lower_left);
-  ReadTexel<Format>(footprint, lower + x.second, lower_outside | x.second_outside, lower_right);
-  ForEachComponent<Format>([&](int i) {
-    texel[i] = Mix(Mix(texel[i], upper_right[i], x.weight),
-                   Mix(lower_left[i], lower_right[i], x.weight), y.weight);
-  });
-}
-
-using ReadFootprint = void (*)(const Footprint& footprint, Floats* texel);
-
-template <Layout kLayout, Numbers kNumbers>
-void ReadAs(const Footprint& footprint, Floats* texel) {
-  using Format = Texels<kLayout, kNumbers>;
-  const Neighbours& z = footprint.z;
-  ReadSlice<Format>(footprint, z.first, z.first_outside, texel);
-  if (footprint.is_3d && footprint.is_linear) {
-    Floats behind[4];
-    ReadSlice<Format>(footprint, z.second, z.second_outside, behind);
-    ForEachComponent<Format>([&](int i) { texel[i] = Mix(texel[i], behind[i], z.weight); });
-  }
-  ForEachComponent<Format>([&](int i) {
-    if (Format::Largest(i) != 1.0f) texel[i] /= Format::Largest(i);
-  });
-  if constexpr (!Format::Has(3)) texel[3] = Broadcast(1.0f);
-}
-
-// Null for formats of integers, which have nothing between them.
-inline ReadFootprint FindReader(DXGI_FORMAT format) {
-  switch (format) {
-#define X(name, family, numbers, layout)               \
-  case DXGI_FORMAT_##name:                             \
-    if constexpr (Numbers::numbers < Numbers::kUint) { \
-      return ReadAs<layout, Numbers::numbers>;         \
-    }                                                  \
-    return nullptr;
-    COMPAT_TEXEL_FORMATS(X)
-#undef X
-    default:
-      return nullptr;
-  }
 }
 
 // Where a direction meets the cube: the face, and a coordinate on it. `major` is the component that
@@ -175,11 +47,44 @@ inline CubePlace Project(const Floats* direction, const Floats* vector) {
   return place;
 }
 
+// What the parts of one access share.
 struct Access {
+  Access(const TextureView& view, const Sampler& sampler, ComponentMask components)
+      : view(view), sampler(sampler), sources(SourcesOf(view, components)) {
+    const auto has_border = [&](int axis) { return sampler.address[axis] == AddressMode::kBorder; };
+    const bool is_cube = view.shape == TextureView::Shape::kCube;
+    if (!is_cube && (has_border(0) || has_border(1) || has_border(2))) border = sampler.border;
+    const bool is_flat =
+        view.shape == TextureView::Shape::kArray && !has_border(0) && !has_border(1);
+    WithFormat(view.texel_format, [&]<typename Format>(Format) {
+      if constexpr (!Format::kIsInteger) {
+        read = ReadFootprint<Format>;
+        if (is_flat) read_flat = ReadFlat<Format>;
+      }
+    });
+  }
+
+  // Remembers the last even and the last odd one.
+  const LevelTexels& Level(uint32_t level, uint32_t slice) const {
+    auto& [kind, texels] = known_levels[level % 2];
+    if (const uint32_t wanted = slice << 8 | level; kind != wanted) {
+      kind = wanted;
+      FindLevel(view, level, slice, texels);
+    }
+    return texels;
+  }
+
   const TextureView& view;
   const Sampler& sampler;
-  ReadFootprint read;
-  const float* border;
+  const ComponentMask sources;
+  const float* border = nullptr;
+  // Null for formats of integers, which have nothing between them.
+  FootprintReader read = nullptr;
+  FlatReader read_flat = nullptr;  // Null where it is not enough.
+  mutable struct {
+    uint32_t kind = ~0u;
+    LevelTexels texels;
+  } known_levels[2];
 };
 
 // Texels beside a face of a cube belong to the faces around it.
@@ -246,11 +151,12 @@ inline void ReadAcrossFaces(const Access& access, uint32_t level, uint32_t face,
   }
 }
 
-inline void ReadLevel(const Access& access, uint32_t level, uint32_t slice, bool is_linear,
-                      const Floats* coordinates, uint32_t lanes, Floats* texel) {
+[[gnu::noinline]] inline void ReadAnyLevel(const Access& access, uint32_t level, uint32_t slice,
+                                           bool is_linear, const Floats* coordinates,
+                                           uint32_t lanes, Floats* texel) {
   Footprint footprint;
   const LevelTexels& found = footprint.level;
-  FindLevel(access.view, level, slice, footprint.level);
+  footprint.level = access.Level(level, slice);
   const bool is_cube = access.view.shape == TextureView::Shape::kCube;
   const auto mode = [&](int axis) {
     return is_cube ? AddressMode::kBorder : access.sampler.address[axis];
@@ -275,6 +181,14 @@ inline void ReadLevel(const Access& access, uint32_t level, uint32_t slice, bool
   Floats across[4];
   ReadAcrossFaces(access, level, slice, found.width, footprint.x, footprint.y, across);
   for (int i = 0; i < 4; ++i) texel[i] = Choose(is_at_edge, across[i], texel[i]);
+}
+
+inline void ReadLevel(const Access& access, uint32_t level, uint32_t slice, bool is_linear,
+                      const Floats* coordinates, uint32_t lanes, Floats* texel) {
+  if (!access.read_flat)
+    return ReadAnyLevel(access, level, slice, is_linear, coordinates, lanes, texel);
+  access.read_flat(access.Level(level, slice), access.sampler, is_linear, coordinates, lanes,
+                   access.sources, texel);
 }
 
 // Lanes may be at different levels and in different slices: each kind has its turn.
@@ -326,17 +240,16 @@ struct Place {
 
 // Without gradients only coordinates and slices are filled in.
 template <bool kHasGradients>
-inline Place FindPlace(const TexelRequest& request, int part) {
-  const TextureView& view = *request.view;
+inline Place FindPlace(const TextureView& view, const TextureAccess& request, int part) {
   const bool is_cube = view.shape == TextureView::Shape::kCube;
   const int axis_count = view.shape == TextureView::Shape::k3d ? 3 : 2;
   Place place;
   place.slices = Words{};
   for (int i = 0; i < 3; ++i) {
-    place.coordinates[i] = Load<Floats>(request.coordinates[i], part);
+    place.coordinates[i] = Load<Floats>(*request.coordinates[i], part);
     if constexpr (kHasGradients) {
-      place.x_gradient[i] = Load<Floats>(request.x_gradients[i], part);
-      place.y_gradient[i] = Load<Floats>(request.y_gradients[i], part);
+      place.x_gradient[i] = Load<Floats>(*request.x_gradients[i], part);
+      place.y_gradient[i] = Load<Floats>(*request.y_gradients[i], part);
     }
   }
   if (is_cube) {
@@ -369,130 +282,99 @@ inline Place FindPlace(const TexelRequest& request, int part) {
   return place;
 }
 
-inline void StoreMapped(const TexelRequest& request, int part, const Floats* texel) {
-  for (int i = 0; i < 4; ++i) {
-    const uint8_t source = request.view->mapping[i];
-    const Floats value =
-        source < 4 ? texel[source] : Broadcast(source == TextureView::kOne ? 1.0f : 0.0f);
-    Store(request.texels[i], part, (Words)value);
+// Several probes along the longer gradient, each as wide as the shorter one.
+inline void SampleProbes(const Access& access, const Place& place, uint32_t lanes, Floats* texel) {
+  const Sampler& sampler = access.sampler;
+  const Words is_x_longer = (Words)(place.x_length >= place.y_length);
+  const Floats longer = Choose(is_x_longer, place.x_length, place.y_length);
+  const Floats shorter = Choose(is_x_longer, place.y_length, place.x_length);
+  const Floats ratio = SquareRoot(longer / RawMax(shorter, Broadcast(1e-12f)));
+  const Floats probes = Clamp(Nearest(ratio), 1.0f, sampler.most_probes);
+  const Floats lod = Log2(longer / (probes * probes)) * 0.5f + sampler.lod_bias;
+  for (int i = 0; i < sampler.most_probes; ++i) {
+    const uint32_t wanted = SignBits((Words)(probes > static_cast<float>(i))) & lanes;
+    if (!wanted) break;
+    const Floats step = (static_cast<float>(i) + 0.5f) / probes - 0.5f;
+    Floats coordinates[3];
+    for (int axis = 0; axis < 3; ++axis) {
+      const Floats gradient = Choose(is_x_longer, place.x_gradient[axis], place.y_gradient[axis]);
+      coordinates[axis] = place.coordinates[axis] + gradient * step;
+    }
+    Floats probe[4];
+    SampleAt(access, coordinates, place.slices, lod, wanted, probe);
+    const Words is_wanted = (Words)(probes > static_cast<float>(i));
+    for (int j = 0; j < 4; ++j) {
+      texel[j] += (Floats)((Words)probe[j] & is_wanted);
+    }
   }
+  for (int i = 0; i < 4; ++i) texel[i] /= probes;
 }
 
-inline void Sample(const TexelRequest& request) {
-  const TextureView& view = *request.view;
-  const Sampler& sampler = *request.sampler;
-  const bool has_border = sampler.address[0] == AddressMode::kBorder ||
-                          sampler.address[1] == AddressMode::kBorder ||
-                          sampler.address[2] == AddressMode::kBorder;
-  const bool is_cube = view.shape == TextureView::Shape::kCube;
-  const Access access = {view, sampler, FindReader(view.texel_format),
-                         has_border && !is_cube ? sampler.border : nullptr};
-  for (int part = 0; part < kParts; ++part) {
-    const uint32_t lanes = request.lanes >> (part * kVectorWidth) & kPartLanes;
-    if (!lanes) continue;
+// Of a single probe.
+inline Floats LevelOf(const Place& place, const Sampler& sampler) {
+  return Log2(RawMax(place.x_length, place.y_length)) * 0.5f + sampler.lod_bias;
+}
+
+// `sample` finds the texels of a part, which are 0 before.
+template <typename Sample>
+inline void SampleParts(const Access& access, const TextureAccess& request, Sample sample) {
+  ForEachPart(request.lanes, [&](int part) {
+    const uint32_t lanes = LanesOfPart(request.lanes, part);
+    if (!lanes) return;
     Floats texel[4]{};
-    if (!access.read) {
-      StoreMapped(request, part, texel);
-      continue;
+    if (access.read) sample(part, lanes, texel);
+    for (int i = 0; i < 4; ++i) {
+      if (!(request.components >> i & 1)) continue;
+      Store((*request.texels)[i], part, MapComponent(access.view, texel, i));
     }
-    if (request.level) {
-      const Place place = FindPlace<false>(request, part);
-      SampleAt(access, place.coordinates, place.slices, Load<Floats>(request.level, part), lanes,
-               texel);
-      StoreMapped(request, part, texel);
-      continue;
-    }
-    const Place place = FindPlace<true>(request, part);
-    if (sampler.most_probes == 1) {
-      const Floats length = RawMax(place.x_length, place.y_length);
-      SampleAt(access, place.coordinates, place.slices, Log2(length) * 0.5f + sampler.lod_bias,
-               lanes, texel);
-    } else {
-      // Several probes along the longer gradient, each as wide as the shorter one.
-      const Words is_x_longer = (Words)(place.x_length >= place.y_length);
-      const Floats longer = Choose(is_x_longer, place.x_length, place.y_length);
-      const Floats shorter = Choose(is_x_longer, place.y_length, place.x_length);
-      const Floats ratio = SquareRoot(longer / RawMax(shorter, Broadcast(1e-12f)));
-      const Floats probes = Clamp(Nearest(ratio), 1.0f, sampler.most_probes);
-      const Floats lod = Log2(longer / (probes * probes)) * 0.5f + sampler.lod_bias;
-      for (int i = 0; i < sampler.most_probes; ++i) {
-        const uint32_t wanted = SignBits((Words)(probes > static_cast<float>(i))) & lanes;
-        if (!wanted) break;
-        const Floats step = (static_cast<float>(i) + 0.5f) / probes - 0.5f;
-        Floats coordinates[3];
-        for (int axis = 0; axis < 3; ++axis) {
-          const Floats gradient =
-              Choose(is_x_longer, place.x_gradient[axis], place.y_gradient[axis]);
-          coordinates[axis] = place.coordinates[axis] + gradient * step;
-        }
-        Floats probe[4];
-        SampleAt(access, coordinates, place.slices, lod, wanted, probe);
-        const Words is_wanted = (Words)(probes > static_cast<float>(i));
-        for (int j = 0; j < 4; ++j) {
-          texel[j] += (Floats)((Words)probe[j] & is_wanted);
-        }
-      }
-      for (Floats& component : texel) component /= probes;
-    }
-    StoreMapped(request, part, texel);
-  }
+  });
 }
 
-inline void QueryLevel(const TexelRequest& request) {
-  const Sampler& sampler = *request.sampler;
-  const auto last_level = static_cast<float>(request.view->level_count - 1);
-  for (int part = 0; part < kParts; ++part) {
-    const Place place = FindPlace<true>(request, part);
-    const Floats lod = Log2(RawMax(place.x_length, place.y_length)) * 0.5f + sampler.lod_bias;
+// With one picture and one filter there is nothing to choose.
+inline bool HasNoChoice(const Access& access) {
+  return access.read_flat && access.view.level_count == 1 && access.view.slice_count == 1 &&
+         access.sampler.magnifies_linearly == access.sampler.minifies_linearly;
+}
+
+inline void SampleOnlyLevel(const Access& access, const TextureAccess& request) {
+  SampleParts(access, request, [&](int part, uint32_t lanes, Floats* texel) {
+    const Floats coordinates[3] = {Load<Floats>(*request.coordinates[0], part),
+                                   Load<Floats>(*request.coordinates[1], part)};
+    ReadLevel(access, 0, 0, access.sampler.magnifies_linearly, coordinates, lanes, texel);
+  });
+}
+
+inline void SampleLevel(const TextureView& view, const Sampler& sampler,
+                        const TextureAccess& request) {
+  const Access access(view, sampler, request.components);
+  if (HasNoChoice(access)) return SampleOnlyLevel(access, request);
+  SampleParts(access, request, [&](int part, uint32_t lanes, Floats* texel) {
+    const Place place = FindPlace<false>(view, request, part);
+    SampleAt(access, place.coordinates, place.slices, Load<Floats>(*request.level, part), lanes,
+             texel);
+  });
+}
+
+inline void SampleGradient(const TextureView& view, const Sampler& sampler,
+                           const TextureAccess& request) {
+  const Access access(view, sampler, request.components);
+  if (HasNoChoice(access) && sampler.most_probes == 1) return SampleOnlyLevel(access, request);
+  SampleParts(access, request, [&](int part, uint32_t lanes, Floats* texel) {
+    const Place place = FindPlace<true>(view, request, part);
+    if (sampler.most_probes > 1) return SampleProbes(access, place, lanes, texel);
+    SampleAt(access, place.coordinates, place.slices, LevelOf(place, sampler), lanes, texel);
+  });
+}
+
+inline void QueryLevel(const TextureView& view, const Sampler& sampler,
+                       const TextureAccess& request) {
+  const auto last_level = static_cast<float>(view.level_count - 1);
+  ForEachPart(request.lanes, [&](int part) {
+    const Floats lod = LevelOf(FindPlace<true>(view, request, part), sampler);
     const Floats clamped = Clamp(Clamp(lod, sampler.min_lod, sampler.max_lod), 0.0f, last_level);
     const Floats values[4] = {clamped, lod, {}, {}};
-    for (int i = 0; i < 4; ++i) Store(request.texels[i], part, (Words)values[i]);
-  }
-}
-
-// Lanes may be at different levels and in different slices here, too.
-inline void LoadTexels(const TexelRequest& request) {
-  const TextureView& view = *request.view;
-  const ReadFootprint read = FindReader(view.texel_format);
-  const bool is_3d = view.shape == TextureView::Shape::k3d;
-  // The unused coordinate of a texture without slices holds anything.
-  const bool has_slices = !is_3d && view.slice_count > 1;
-  for (int part = 0; part < kParts; ++part) {
-    const Words x = Load<Words>(request.coordinates[0], part);
-    const Words y = Load<Words>(request.coordinates[1], part);
-    const Words depth = Load<Words>(request.coordinates[2], part);
-    const Words levels = Load<Words>(request.level_numbers, part);
-    const Words slices = has_slices ? depth : Words{};
-    const Words z = is_3d ? depth : Words{};
-    const Words is_there =
-        (Words)(levels < uint32_t{view.level_count}) & (Words)(slices < uint32_t{view.slice_count});
-    uint32_t lanes = SignBits(is_there) & request.lanes >> (part * kVectorWidth) & kPartLanes;
-    Words texels[4]{};
-    while (lanes) {
-      const int first = __builtin_ctz(lanes);
-      const uint32_t level = levels[first];
-      const uint32_t slice = slices[first];
-      const Words is_alike = (Words)(levels == level) & (Words)(slices == slice);
-      lanes &= ~SignBits(is_alike);
-      Footprint footprint{};
-      const LevelTexels& found = footprint.level;
-      FindLevel(view, level, slice, footprint.level);
-      const Words is_inside = is_alike & (Words)(x < found.width) & (Words)(y < found.height) &
-                              (Words)(z < found.depth);
-      footprint.x.first = x & is_inside;
-      footprint.y.first = y & is_inside;
-      footprint.z.first = z & is_inside;
-      Floats texel[4];
-      read(footprint, texel);
-      for (int i = 0; i < 4; ++i) {
-        const uint8_t source = view.mapping[i];
-        const Floats value =
-            source < 4 ? texel[source] : Broadcast(source == TextureView::kOne ? 1.0f : 0.0f);
-        texels[i] |= (Words)value & is_inside;
-      }
-    }
-    for (int i = 0; i < 4; ++i) Store(request.texels[i], part, texels[i]);
-  }
+    for (int i = 0; i < 4; ++i) Store((*request.texels)[i], part, values[i]);
+  });
 }
 
 }  // namespace COMPAT_INSTRUCTION_SET

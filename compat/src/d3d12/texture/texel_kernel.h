@@ -6,26 +6,12 @@
 #include <dxgiformat.h>
 
 #include "d3d12/resources/format_list.h"
-#include "d3d12/shader/engine/vector.h"
+#include "fetch_kernel.h"
 #include "texels.h"
 
 namespace compat::d3d12 {
 inline namespace COMPAT_INSTRUCTION_SET {
 
-using namespace shader;  // NOLINT: vectors
-
-constexpr int kParts = kTexelLanes / kVectorWidth;
-
-template <typename T>
-inline T Load(const void* lanes, int part) {
-  return static_cast<const T*>(lanes)[part];
-}
-inline void Store(void* lanes, int part, Words value) {
-  static_cast<Words*>(lanes)[part] = value;
-}
-inline Floats Choose(Words mask, Floats yes, Floats no) {
-  return (Floats)Select(mask, (Words)yes, (Words)no);
-}
 inline Floats Magnitude(Floats value) {
   return (Floats)((Words)value & 0x7FFFFFFF);
 }
@@ -47,9 +33,21 @@ inline Floats Mix(Floats a, Floats b, Floats weight) {
   return a + (b - a) * weight;
 }
 
+inline Floats One(bool is_integer) {
+  return is_integer ? (Floats)Broadcast(1u) : Broadcast(1.0f);
+}
+
 // Texels of one format: their numbers as they are, to be divided by the largest afterwards.
 template <Layout kLayout, Numbers kNumbers>
 struct Texels {
+  using Raw = RawTexels<kLayout.size>;
+  template <int kSide>
+  using Square = TexelSquare<kLayout.size, kSide>;
+
+  static constexpr int kSize = kLayout.size;
+  static constexpr bool kIsInteger = kNumbers == Numbers::kUint || kNumbers == Numbers::kSint;
+  static constexpr bool kIsFloat = kNumbers == Numbers::kFloat;
+
   static constexpr bool Has(int component) { return kLayout.components[component].bits != 0; }
   static constexpr float Largest(int component) {
     const int bits = kLayout.components[component].bits;
@@ -58,45 +56,60 @@ struct Texels {
                                          : 1.0f;
   }
 
+  // A bit for each word that these components stand in.
+  static uint32_t WordsOf(ComponentMask components) {
+    uint32_t words = 0;
+    for (int i = 0; i < 4; ++i) {
+      if (Has(i)) words |= (components >> i & 1) << kLayout.components[i].first_bit / 32;
+    }
+    return words;
+  }
+
+  // Integers stay what they are.
   template <int kComponent>
-  static Floats Convert(const Words* words) {
+  static Floats Convert(const Raw& texels) {
     constexpr Component kPlace = kLayout.components[kComponent];
-    if constexpr (kPlace.bits == 0) {
-      return Broadcast(0.0f);
+    constexpr int kShift = kPlace.first_bit % 32;
+    const Words word = texels.words[kPlace.first_bit / 32];
+    if constexpr (kPlace.bits == 32) {
+      return (Floats)word;
+    } else if constexpr (kNumbers == Numbers::kSnorm || kNumbers == Numbers::kSint) {
+      const Words number =
+          (Words)((Ints)(word << (32 - kPlace.bits - kShift)) >> (32 - kPlace.bits));
+      return kIsInteger ? (Floats)number
+                        : RawMax(IntToFloat(number), Broadcast(-Largest(kComponent)));
     } else {
-      constexpr int kShift = kPlace.first_bit % 32;
-      const Words word = words[kPlace.first_bit / 32];
-      if constexpr (kNumbers == Numbers::kSnorm) {
-        const Words number =
-            (Words)((Ints)(word << (32 - kPlace.bits - kShift)) >> (32 - kPlace.bits));
-        return RawMax(IntToFloat(number), Broadcast(-Largest(kComponent)));
-      } else if constexpr (kPlace.bits == 32) {
-        return (Floats)word;
-      } else {
-        const Words number = word >> kShift & ((1u << kPlace.bits) - 1);
-        return kNumbers == Numbers::kFloat ? (Floats)HalfToFloat(number) : IntToFloat(number);
-      }
+      const Words number = word >> kShift & ((1u << kPlace.bits) - 1);
+      return kIsInteger ? (Floats)number
+             : kIsFloat ? (Floats)HalfToFloat(number)
+                        : IntToFloat(number);
     }
   }
 
-  static void Read(const uint8_t* texels, Words numbers, Floats* components) {
-    constexpr int kSize = kLayout.size;
-    constexpr int kWordCount = kSize < 4 ? 1 : kSize / 4;
-    const Words all = Broadcast(~0u);
-    Words words[kWordCount];
-    if constexpr (kSize < 4) {
-      constexpr int kPerWordLog2 = kSize == 1 ? 2 : 1;
-      const Words shift = (numbers & (4 / kSize - 1)) * (8 * kSize);
-      words[0] = ShiftRight(Gather(texels, numbers >> kPerWordLog2, all), shift);
-    } else {
-      for (int i = 0; i < kWordCount; ++i) {
-        words[i] = Gather(texels, numbers * kWordCount + static_cast<uint32_t>(i), all);
+  // The wanted components as shaders see them. `find` gives the number of one that the format has,
+  // whose index it gets as a constant.
+  template <typename Find>
+  [[gnu::always_inline]] static void Normalize(ComponentMask wanted, Floats* texel, Find find) {
+    const auto normalize = [&]<int kComponent>(std::integral_constant<int, kComponent> index) {
+      if constexpr (!Has(kComponent)) {
+        texel[index] = kComponent == 3 ? One(kIsInteger) : Floats{};
+      } else if (!(wanted >> index & 1)) {
+        texel[index] = Floats{};
+      } else if constexpr (Largest(kComponent) == 1.0f) {
+        texel[index] = find(index);
+      } else {
+        texel[index] = find(index) / Largest(kComponent);
       }
-    }
-    components[0] = Convert<0>(words);
-    components[1] = Convert<1>(words);
-    components[2] = Convert<2>(words);
-    components[3] = Convert<3>(words);
+    };
+    normalize(std::integral_constant<int, 0>());
+    normalize(std::integral_constant<int, 1>());
+    normalize(std::integral_constant<int, 2>());
+    normalize(std::integral_constant<int, 3>());
+  }
+
+  [[gnu::always_inline]] static void Unpack(const Raw& texels, ComponentMask wanted,
+                                            Floats* texel) {
+    Normalize(wanted, texel, [&](auto index) { return Convert<index>(texels); });
   }
 
   template <int kComponent>
@@ -123,31 +136,43 @@ struct Texels {
     }
   }
 
-  static void Pack(const float* const* components, PackedTexels& packed) {
-    constexpr int kWordCount = kLayout.size < 4 ? 1 : kLayout.size / 4;
-    for (int part = 0; part < kParts; ++part) {
-      Floats values[4];
-      for (int i = 0; i < 4; ++i) values[i] = Load<Floats>(components[i], part);
-      Words words[kWordCount]{};
-      ConvertBack<0>(values, words);
-      ConvertBack<1>(values, words);
-      ConvertBack<2>(values, words);
-      ConvertBack<3>(values, words);
-      for (int i = 0; i < kWordCount; ++i) Store(packed.words[i], part, words[i]);
-    }
+  static Raw Pack(const Lanes* components, int part) {
+    Floats values[4];
+    for (int i = 0; i < 4; ++i) values[i] = Load<Floats>(components[i], part);
+    Raw texels{};
+    ConvertBack<0>(values, texels.words);
+    ConvertBack<1>(values, texels.words);
+    ConvertBack<2>(values, texels.words);
+    ConvertBack<3>(values, texels.words);
+    return texels;
   }
 };
 
-inline void PackTexels(DXGI_FORMAT format, const float* const* components, PackedTexels& packed) {
+// Calls the function with the Texels of that format, if it has any.
+template <typename Function>
+inline void WithFormat(DXGI_FORMAT format, Function function) {
   switch (format) {
 #define X(name, family, numbers, layout) \
   case DXGI_FORMAT_##name:               \
-    return Texels<layout, Numbers::numbers>::Pack(components, packed);
+    return function(Texels<layout, Numbers::numbers>());
     COMPAT_TEXEL_FORMATS(X)
 #undef X
     default:
-      packed = {};
+      return;
   }
+}
+
+// The components of the texture that the view makes these of.
+inline ComponentMask SourcesOf(const TextureView& view, ComponentMask components) {
+  ComponentMask sources = 0;
+  for (int i = 0; i < 4; ++i) sources |= (components >> i & 1) << view.mapping[i];
+  return sources & kAllComponents;
+}
+
+inline Floats MapComponent(const TextureView& view, const Floats* texel, int component,
+                           bool is_integer = false) {
+  const uint8_t source = view.mapping[component];
+  return source < 4 ? texel[source] : source == TextureView::kOne ? One(is_integer) : Floats{};
 }
 
 }  // namespace COMPAT_INSTRUCTION_SET

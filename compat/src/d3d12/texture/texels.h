@@ -1,4 +1,4 @@
-// Reading and writing texels for sixteen lanes at once. texel_kernel.h and sampling_kernel.h are
+// Reading and writing texels for all lanes of a shader at once. The *_kernel.h here are
 // compiled once for each instruction set, by texels_sse41.cpp and so on, with the same results bit
 // for bit.
 //
@@ -7,60 +7,40 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 
 #include "d3d12/shader/instruction_set.h"
+#include "d3d12/shader/resources.h"
 #include "view.h"
 
 namespace compat::d3d12 {
 
-inline constexpr int kTexelLanes = 16;
+// Texels as they stand in memory, word by word. Shorter ones stand in the first.
+using PackedTexels = shader::LaneValues;
 
-// Everything stands lane by lane.
-struct TexelRequest {
-  const TextureView* view;
-  uint32_t lanes;
-  // Floats for sampling, integers for loading.
-  const float* coordinates[3];
-  float* texels[4];
-
-  // Of samples.
-  const shader::Sampler* sampler;
-  const float* level;  // Or null, to find it from the gradients.
-  const float* x_gradients[3];
-  const float* y_gradients[3];
-
-  // Of loads; of the view's levels.
-  const uint32_t* level_numbers;
-};
-
-// Texels as they stand in memory, of up to four words. Shorter ones stand in the first word.
-struct alignas(64) PackedTexels {
-  uint32_t words[4][kTexelLanes];
-};
-
-inline void StoreTexel(const PackedTexels& packed, int lane, size_t size, uint8_t* texel) {
-  // Most have one word.
-  if (size == sizeof(uint32_t)) {
-    std::memcpy(texel, &packed.words[0][lane], sizeof(uint32_t));
-    return;
-  }
-  const uint32_t words[4] = {packed.words[0][lane], packed.words[1][lane], packed.words[2][lane],
-                             packed.words[3][lane]};
-  std::memcpy(texel, words, size);
-}
-
+// Lanes that are not asked for may get anything. Views are of a texture.
 struct TexelFunctions {
-  void (*sample)(const TexelRequest& request);
-  // The level that sampling would choose: x within the limits of view and sampler, y without.
-  void (*query_level)(const TexelRequest& request);
-  // Single texels, 0 outside of the view. Not for integers, nor for several samples.
-  void (*load)(const TexelRequest& request);
-  void (*pack)(DXGI_FORMAT format, const float* const* components, PackedTexels& packed);
+  using Access = shader::TextureAccess;
+  using Sample = void (*)(const TextureView& view, const shader::Sampler& sampler,
+                          const Access& access);
+  // Both have four places.
+  using Convert = void (*)(DXGI_FORMAT format, const shader::Lanes* from, shader::LaneMask lanes,
+                           shader::Lanes* to);
+
+  // As in shader::Texture. Outside of the view loads give 0 and stores are dropped.
+  Sample sample_level;
+  Sample sample_gradient;
+  Sample query_level;
+  void (*load)(const TextureView& view, const Access& access);
+  void (*store)(const TextureView& view, const Access& access);
+
+  Convert pack;
+  Convert unpack;
+  decltype(shader::BufferView::load) (*find_buffer_load)(DXGI_FORMAT format);
 };
 
 TexelFunctions Sse41Texels();
 TexelFunctions Avx2Texels();
+TexelFunctions Avx512Texels();
 TexelFunctions TexelsOf(shader::InstructionSet instruction_set);
 // The best ones for this processor.
 const TexelFunctions& BestTexels();

@@ -1,9 +1,9 @@
-#include "sampling_kernel.h"
+#include "texel_table.h"
 
 namespace compat::d3d12 {
 
 TexelFunctions Sse41Texels() {
-  return {Sample, QueryLevel, LoadTexels, PackTexels};
+  return kTexelFunctions;
 }
 
 }  // namespace compat::d3d12

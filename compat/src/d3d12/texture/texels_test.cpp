@@ -1,13 +1,15 @@
-// All instruction sets give the same texels, bit for bit, and single ones are those that the list
-// of formats describes.
+// All instruction sets and all shortcuts give the same texels, bit for bit, and single ones are
+// those that the list of formats describes.
 #include "texels.h"
 
 #include <gtest/gtest.h>
 #include <wrl/client.h>
 
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <random>
+#include <vector>
 
 #include "d3d12/resources/descriptors.h"
 #include "d3d12/resources/formats.h"
@@ -16,11 +18,13 @@
 namespace compat::d3d12 {
 namespace {
 
-constexpr int kLanes = 16;
-
-struct Lanes {
-  alignas(64) float values[kLanes];
-};
+using shader::AvailableInstructionSets;
+using shader::InstructionSet;
+using shader::kAllLanes;
+using shader::kLaneCount;
+using shader::LaneMask;
+using shader::Lanes;
+using shader::LaneValues;
 
 constexpr DXGI_FORMAT kFormats[] = {
 #define X(name, family, numbers, layout) DXGI_FORMAT_##name,
@@ -32,184 +36,272 @@ uint32_t Bits(float value) {
   return std::bit_cast<uint32_t>(value);
 }
 
-TEST(Texels, LoadAsTheirFormatSays) {
-  std::mt19937 random(5);
-  const D3D12_HEAP_PROPERTIES heap = {.Type = D3D12_HEAP_TYPE_DEFAULT};
-  int format_count = 0;
-  for (const DXGI_FORMAT name : kFormats) {
-    const Format& format = *FindFormat(name);
-    // Some formats are for buffers only.
-    if (!format.decode || format.is_integer() || !FindFormat(format.family)) continue;
-    const D3D12_RESOURCE_DESC description = {.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D,
-                                             .Width = kLanes,
-                                             .Height = 8,
-                                             .DepthOrArraySize = 1,
-                                             .MipLevels = 1,
-                                             .Format = format.family,
+// Always the same bytes, with a view of all of them.
+class NoiseTexture {
+ public:
+  static constexpr uint32_t kWidth = 50;
+  static constexpr uint32_t kHeight = 37;
+
+  NoiseTexture(DXGI_FORMAT format, D3D12_SRV_DIMENSION dimension, uint16_t depth,
+               uint16_t level_count) {
+    const bool is_square =
+        dimension == D3D12_SRV_DIMENSION_TEXTURECUBE || FindFormat(format)->is_block();
+    const D3D12_HEAP_PROPERTIES heap = {.Type = D3D12_HEAP_TYPE_DEFAULT};
+    const D3D12_RESOURCE_DESC description = {.Dimension = dimension == D3D12_SRV_DIMENSION_TEXTURE3D
+                                                              ? D3D12_RESOURCE_DIMENSION_TEXTURE3D
+                                                              : D3D12_RESOURCE_DIMENSION_TEXTURE2D,
+                                             .Width = is_square ? 32 : kWidth,
+                                             .Height = is_square ? 32 : kHeight,
+                                             .DepthOrArraySize = depth,
+                                             .MipLevels = level_count,
+                                             .Format = FindFormat(format)->family,
                                              .SampleDesc = {1, 0}};
-    Microsoft::WRL::ComPtr<ID3D12Resource> texture;
-    ASSERT_EQ(Resource::Create(&heap, &description, D3D12_RESOURCE_STATE_COPY_DEST, nullptr,
-                               IID_PPV_ARGS(&texture)),
+    EXPECT_EQ(Resource::Create(&heap, &description, D3D12_RESOURCE_STATE_COPY_DEST, nullptr,
+                               IID_PPV_ARGS(&texture_)),
               S_OK);
-    Resource& resource = *Resource::From(texture.Get());
-    for (uint64_t i = 0; i < resource.size(); ++i) {
-      resource.data()[i] = static_cast<uint8_t>(random());
+    // No infinities where there are floats.
+    const bool has_floats = FindFormat(format)->numbers == Numbers::kFloat;
+    std::mt19937 random;
+    for (uint64_t i = 0; i < resource().size(); ++i) {
+      resource().data()[i] = static_cast<uint8_t>(random() & (has_floats && i % 2 ? 0xBF : 0xFF));
     }
     D3D12_SHADER_RESOURCE_VIEW_DESC view{};
-    view.Format = name;
-    view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
+    view.Format = format;
+    view.ViewDimension = dimension;
     view.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
-    view.Texture2D.MipLevels = 1;
-    const Descriptor descriptor = MakeShaderResourceView(&resource, &view);
-    const auto* const texture_view = std::get_if<TextureView>(&descriptor);
-    if (!texture_view) continue;  // Depth is seen through formats of its own.
-    ++format_count;
-    for (const shader::InstructionSet set : shader::AvailableInstructionSets()) {
-      for (uint32_t row = 0; row < 8; ++row) {
-        alignas(64) uint32_t coordinates[4][kLanes]{};
-        Lanes texels[4];
-        TexelRequest request{};
-        request.view = texture_view;
-        request.lanes = 0xFFFF;
-        request.level_numbers = coordinates[3];
-        for (uint32_t lane = 0; lane < kLanes; ++lane) {
-          coordinates[0][lane] = lane;
-          coordinates[1][lane] = row;
-        }
-        for (int i = 0; i < 3; ++i) {
-          request.coordinates[i] = reinterpret_cast<const float*>(coordinates[i]);
-        }
-        for (int i = 0; i < 4; ++i) request.texels[i] = texels[i].values;
-        TexelsOf(set).load(request);
-        for (uint32_t lane = 0; lane < kLanes; ++lane) {
-          Components expected;
-          format.decode(resource.data() + (row * kLanes + lane) * format.block_size, expected);
-          for (int i = 0; i < 4; ++i) {
-            ASSERT_EQ(expected[i], Bits(texels[i].values[lane]))
-                << format.name << " component " << i << " set " << static_cast<int>(set);
-          }
-        }
-      }
-    }
+    view.Texture2DArray = {0, ~0u, 0, ~0u, 0, 0};
+    descriptor_ = MakeShaderResourceView(&resource(), &view);
   }
-  EXPECT_GT(format_count, 15);
+
+  Resource& resource() const { return *Resource::From(texture_.Get()); }
+  const TextureView& view() const { return std::get<TextureView>(descriptor_); }
+  // Of the first level; null beside it.
+  uint8_t* TexelAt(uint32_t x, uint32_t y) const {
+    return x < kWidth && y < kHeight
+               ? resource().data() + (y * kWidth + x) * view().format->block_size
+               : nullptr;
+  }
+
+ private:
+  Microsoft::WRL::ComPtr<ID3D12Resource> texture_;
+  Descriptor descriptor_;
+};
+
+// The operands of an access, 0 at first.
+struct Operands : shader::TextureAccess {
+  Operands() {
+    lanes = kAllLanes;
+    for (int i = 0; i < 4; ++i) coordinates[i] = &places[i];
+    for (int i = 0; i < 3; ++i) {
+      x_gradients[i] = &across[i];
+      y_gradients[i] = &down[i];
+    }
+    level = sample = &levels;
+    texels = &values;
+  }
+  Operands(const Operands&) = delete;
+
+  // Rows of texels, small blocks of them, or anywhere; some beside the texture.
+  void SetTexelPlaces(int round, std::mt19937& random) {
+    const uint32_t left = random() % NoiseTexture::kWidth - 4;
+    const uint32_t top = random() % NoiseTexture::kHeight - 1;
+    const uint32_t width = round % 2 ? 16 : 5;
+    for (uint32_t lane = 0; lane < kLaneCount; ++lane) {
+      places[0].words[lane] = round % 3 ? left + lane % width : random() % 60;
+      places[1].words[lane] = round % 3 ? top + lane / width : random() % 40;
+    }
+    lanes = round % 5 ? kAllLanes : LaneMask{random()} << 32 | random();
+  }
+
+  LaneValues places{};
+  LaneValues across{};
+  LaneValues down{};
+  Lanes levels{};
+  LaneValues values{};
+};
+
+// Some are for buffers only, and depth is seen through formats of its own.
+std::vector<const Format*> TextureFormats() {
+  std::vector<const Format*> formats;
+  for (const DXGI_FORMAT name : kFormats) {
+    const Format* const format = FindFormat(name);
+    if (FindFormat(format->family) && format->name[0] != 'D') formats.push_back(format);
+  }
+  EXPECT_GT(formats.size(), 40u);
+  return formats;
 }
 
-TEST(Texels, ArePackedAsTheirFormatSays) {
-  std::mt19937 random(6);
-  const uint32_t special[] = {0,          0x80000000, Bits(1.0f), Bits(-1.0f),   0x7FC00000,
-                              0x7F800000, 0xFF800000, Bits(0.5f), Bits(65520.0f)};
-  for (const DXGI_FORMAT name : kFormats) {
-    const Format& format = *FindFormat(name);
-    if (!format.encode) continue;
-    for (int round = 0; round < 64; ++round) {
-      Lanes components[4];
-      const float* places[4];
-      for (int i = 0; i < 4; ++i) {
-        places[i] = components[i].values;
-        for (float& value : components[i].values) {
-          const uint32_t number = random();
-          const uint32_t word = number % 4 == 0       ? special[number / 4 % std::size(special)]
-                                : format.is_integer() ? number >> (number % 31)
-                                                      : Bits(static_cast<float>(number) / 3e9f);
-          value = std::bit_cast<float>(word);
-        }
-      }
-      for (const shader::InstructionSet set : shader::AvailableInstructionSets()) {
-        PackedTexels packed;
-        TexelsOf(set).pack(name, places, packed);
-        for (int lane = 0; lane < kLanes; ++lane) {
-          Components values;
-          for (int i = 0; i < 4; ++i) values[i] = Bits(components[i].values[lane]);
-          uint8_t expected[16]{};
-          uint8_t texel[16]{};
-          format.encode(values, expected);
-          StoreTexel(packed, lane, format.block_size, texel);
-          ASSERT_EQ(std::memcmp(expected, texel, sizeof texel), 0)
-              << format.name << " set " << static_cast<int>(set) << std::hex << " from "
-              << values[0] << " " << values[1] << " " << values[2] << " " << values[3];
-        }
+TEST(Texels, LoadAsTheirFormatSays) {
+  std::mt19937 random(5);
+  for (const Format* format : TextureFormats()) {
+    const NoiseTexture texture(format->format, D3D12_SRV_DIMENSION_TEXTURE2DARRAY, 1, 1);
+    for (int round = 0; round < 30; ++round) {
+      Operands access;
+      access.SetTexelPlaces(round, random);
+      for (const InstructionSet set : AvailableInstructionSets()) {
+        access.values = {};
+        TexelsOf(set).load(texture.view(), access);
+        shader::ForEachLane(access.lanes, [&](int lane) {
+          Components expected{};
+          if (const uint8_t* texel =
+                  texture.TexelAt(access.places[0].words[lane], access.places[1].words[lane])) {
+            format->decode(texel, expected);
+          }
+          for (int i = 0; i < 4; ++i) {
+            ASSERT_EQ(expected[i], access.values[i].words[lane])
+                << format->name << " component " << i << " set " << static_cast<int>(set);
+          }
+        });
       }
     }
   }
 }
+
+TEST(Texels, OfBuffersLoadAsTheirFormatSays) {
+  constexpr uint32_t kCount = 37;
+  Lanes numbers;
+  for (uint32_t lane = 0; lane < kLaneCount; ++lane) numbers.words[lane] = lane * 7 % 45 - 2;
+  for (const Format* format : TextureFormats()) {
+    const NoiseTexture memory(format->format, D3D12_SRV_DIMENSION_TEXTURE2DARRAY, 1, 1);
+    const shader::BufferView view = {memory.TexelAt(1, 0), kCount * format->block_size};
+    for (const InstructionSet set : AvailableInstructionSets()) {
+      LaneValues found;
+      TexelsOf(set).find_buffer_load(format->format)(view, numbers, kAllLanes,
+                                                     shader::kAllComponents, found);
+      for (int lane = 0; lane < kLaneCount; ++lane) {
+        Components expected{};
+        if (numbers.words[lane] < kCount)
+          format->decode(memory.TexelAt(1 + numbers.words[lane], 0), expected);
+        for (int i = 0; i < 4; ++i) ASSERT_EQ(expected[i], found[i].words[lane]) << format->name;
+      }
+    }
+  }
+}
+
+TEST(Texels, AreStoredAsTheirFormatSays) {
+  std::mt19937 random(6);
+  const uint32_t special[] = {
+      0,          0x80000000, Bits(1.0f),     Bits(-1.0f),      0x7FC00000,       0x7F800000,
+      0xFF800000, Bits(0.5f), Bits(65520.0f), Bits(0.5f / 255), Bits(0.49999997f)};
+  for (const Format* format : TextureFormats()) {
+    for (const InstructionSet set : AvailableInstructionSets()) {
+      const NoiseTexture texture(format->format, D3D12_SRV_DIMENSION_TEXTURE2DARRAY, 1, 1);
+      const NoiseTexture expected(format->format, D3D12_SRV_DIMENSION_TEXTURE2DARRAY, 1, 1);
+      for (int round = 0; round < 30; ++round) {
+        Operands access;
+        access.SetTexelPlaces(round, random);
+        shader::ForEachLane(access.lanes, [&](int lane) {
+          Components values;
+          for (int i = 0; i < 4; ++i) {
+            const uint32_t number = random();
+            values[i] = access.values[i].words[lane] =
+                number % 4 == 0        ? special[number / 4 % std::size(special)]
+                : format->is_integer() ? number >> (number % 31)
+                                       : Bits(static_cast<float>(number) / 3e9f);
+          }
+          if (uint8_t* texel =
+                  expected.TexelAt(access.places[0].words[lane], access.places[1].words[lane])) {
+            format->encode(values, texel);
+          }
+        });
+        TexelsOf(set).store(texture.view(), access);
+        ASSERT_EQ(std::memcmp(expected.resource().data(), texture.resource().data(),
+                              texture.resource().size()),
+                  0)
+            << format->name << " round " << round << " set " << static_cast<int>(set);
+      }
+    }
+  }
+}
+
+constexpr DXGI_FORMAT kSampledFormats[] = {
+    DXGI_FORMAT_R8G8B8A8_UNORM,     DXGI_FORMAT_R8_UNORM,     DXGI_FORMAT_R16_FLOAT,
+    DXGI_FORMAT_R16G16B16A16_SNORM, DXGI_FORMAT_B5G6R5_UNORM, DXGI_FORMAT_BC3_UNORM,
+    DXGI_FORMAT_R32G32B32A32_FLOAT};
+
+// A random access whose lanes lie on the texels of a row, near each other, or anywhere.
+struct Sampling : Operands {
+  explicit Sampling(uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto number = [&](float limit) {
+      return (static_cast<float>(random() % 65536) / 32768 - 1) * limit;
+    };
+    const auto mode = [&] { return static_cast<D3D12_TEXTURE_ADDRESS_MODE>(1 + random() % 5); };
+    constexpr uint32_t kFilters[] = {0, 0x15, 0x15, 0x14, 0x04, D3D12_FILTER_ANISOTROPIC};
+    sampler =
+        MakeSampler({.Filter = static_cast<D3D12_FILTER>(kFilters[random() % std::size(kFilters)]),
+                     .AddressU = mode(),
+                     .AddressV = mode(),
+                     .AddressW = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
+                     .MaxAnisotropy = 8,
+                     .MaxLOD = 100});
+    has_level = random() % 3 == 0;
+    if (random() % 2) lanes = LaneMask{random()} << 32 | random();
+    if (random() % 2) components = 1 + random() % 15;
+    constexpr float kSpreads[] = {0, 0.03f, 0.15f, 3};
+    const float spread = kSpreads[random() % std::size(kSpreads)];
+    for (int i = 0; i < 3; ++i) {
+      const float size = i ? NoiseTexture::kHeight : NoiseTexture::kWidth;
+      const float middle = (std::floor(number(size)) + 0.5f) / size;
+      for (int lane = 0; lane < kLaneCount; ++lane) {
+        const auto step = static_cast<float>(i ? lane / 16 : lane % 16);
+        places[i].floats()[lane] = middle + (spread ? number(spread) : step / size);
+        levels.floats()[lane] = number(std::min(spread * 10, 4.0f));
+        across[i].floats()[lane] = i < 2 ? number(spread / 4) : 0;
+        down[i].floats()[lane] = i < 2 ? number(spread / 4) : 0;
+      }
+    }
+  }
+
+  // What was asked for.
+  std::vector<uint32_t> Sample(InstructionSet set, const TextureView& view) {
+    values = {};
+    (has_level ? TexelsOf(set).sample_level : TexelsOf(set).sample_gradient)(view, sampler, *this);
+    std::vector<uint32_t> words;
+    for (int i = 0; i < 4; ++i) {
+      if (components >> i & 1)
+        shader::ForEachLane(lanes, [&](int lane) { words.push_back(values[i].words[lane]); });
+    }
+    return words;
+  }
+
+  shader::Sampler sampler;
+  bool has_level;
+};
 
 TEST(Sampling, IsTheSameOnEveryProcessor) {
-  std::mt19937 random(4);
-  const auto number = [&](float limit) {
-    return (static_cast<float>(random() % 65536) / 32768 - 1) * limit;
-  };
-  const D3D12_HEAP_PROPERTIES heap = {.Type = D3D12_HEAP_TYPE_DEFAULT};
-  for (const DXGI_FORMAT format :
-       {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8_UNORM, DXGI_FORMAT_R16_FLOAT,
-        DXGI_FORMAT_R16G16B16A16_SNORM, DXGI_FORMAT_B5G6R5_UNORM, DXGI_FORMAT_BC3_UNORM,
-        DXGI_FORMAT_R32G32B32A32_FLOAT}) {
+  for (const DXGI_FORMAT format : kSampledFormats) {
     for (const auto dimension : {D3D12_SRV_DIMENSION_TEXTURE2DARRAY, D3D12_SRV_DIMENSION_TEXTURE3D,
                                  D3D12_SRV_DIMENSION_TEXTURECUBE}) {
-      const bool is_3d = dimension == D3D12_SRV_DIMENSION_TEXTURE3D;
-      const D3D12_RESOURCE_DESC description = {
-          .Dimension =
-              is_3d ? D3D12_RESOURCE_DIMENSION_TEXTURE3D : D3D12_RESOURCE_DIMENSION_TEXTURE2D,
-          .Width = 32,
-          .Height = 32,
-          .DepthOrArraySize = 6,
-          .MipLevels = 4,
-          .Format = format,
-          .SampleDesc = {1, 0}};
-      ID3D12Resource* texture = nullptr;
-      ASSERT_EQ(Resource::Create(&heap, &description, D3D12_RESOURCE_STATE_COPY_DEST, nullptr,
-                                 IID_PPV_ARGS(&texture)),
-                S_OK);
-      Resource& resource = *Resource::From(texture);
-      // No infinities where there are floats.
-      for (uint64_t i = 0; i < resource.size(); ++i) {
-        resource.data()[i] = static_cast<uint8_t>(random() & (i % 2 ? 0x3F : 0xFF));
-      }
-      D3D12_SHADER_RESOURCE_VIEW_DESC view{};
-      view.Format = format;
-      view.ViewDimension = dimension;
-      view.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
-      view.Texture2DArray = {0, ~0u, 0, ~0u, 0, 0};
-      const Descriptor descriptor = MakeShaderResourceView(&resource, &view);
-      for (int round = 0; round < 100; ++round) {
-        D3D12_SAMPLER_DESC sampler_description{};
-        sampler_description.Filter =
-            round % 3 ? static_cast<D3D12_FILTER>(round % 2 * 0x15) : D3D12_FILTER_ANISOTROPIC;
-        sampler_description.AddressU = sampler_description.AddressV = sampler_description.AddressW =
-            static_cast<D3D12_TEXTURE_ADDRESS_MODE>(1 + round % 5);
-        sampler_description.MaxAnisotropy = 8;
-        sampler_description.MaxLOD = 100;
-        const shader::Sampler sampler = MakeSampler(sampler_description);
-        Lanes coordinates[3], level, x_gradients[3], y_gradients[3], texels[2][4]{};
-        for (int lane = 0; lane < kLanes; ++lane) {
-          level.values[lane] = number(4);
-          for (int i = 0; i < 3; ++i) {
-            coordinates[i].values[lane] = number(3);
-            x_gradients[i].values[lane] = number(0.3f);
-            y_gradients[i].values[lane] = number(0.3f);
-          }
-        }
-        TexelRequest request{};
-        request.view = &std::get<TextureView>(descriptor);
-        request.sampler = &sampler;
-        request.lanes = 0xFFFF;
-        request.level = round % 4 ? nullptr : level.values;
-        for (int i = 0; i < 3; ++i) {
-          request.coordinates[i] = coordinates[i].values;
-          request.x_gradients[i] = x_gradients[i].values;
-          request.y_gradients[i] = y_gradients[i].values;
-        }
-        for (int i = 0; i < 4; ++i) request.texels[i] = texels[0][i].values;
-        Sse41Texels().sample(request);
-        for (int i = 0; i < 4; ++i) request.texels[i] = texels[1][i].values;
-        for (const shader::InstructionSet set : shader::AvailableInstructionSets()) {
-          TexelsOf(set).sample(request);
-          ASSERT_EQ(std::memcmp(texels[0], texels[1], sizeof texels[0]), 0)
-              << FormatName(format) << " dimension " << dimension << " round " << round << " set "
+      const NoiseTexture texture(format, dimension, 6, 4);
+      for (uint32_t seed = 0; seed < 100; ++seed) {
+        Sampling sampling(seed);
+        const std::vector<uint32_t> expected =
+            sampling.Sample(InstructionSet::kSse41, texture.view());
+        for (const InstructionSet set : AvailableInstructionSets()) {
+          ASSERT_EQ(sampling.Sample(set, texture.view()), expected)
+              << FormatName(format) << " dimension " << dimension << " seed " << seed << " set "
               << static_cast<int>(set);
         }
       }
-      texture->Release();
+    }
+  }
+}
+
+// Volumes take none of the shortcuts.
+TEST(Sampling, OfFlatTexturesIsThatOfVolumesOneTexelDeep) {
+  for (const DXGI_FORMAT format : kSampledFormats) {
+    for (const uint16_t level_count : {1, 4}) {
+      const NoiseTexture flat(format, D3D12_SRV_DIMENSION_TEXTURE2DARRAY, 1, level_count);
+      const NoiseTexture volume(format, D3D12_SRV_DIMENSION_TEXTURE3D, 1, level_count);
+      for (uint32_t seed = 0; seed < 300; ++seed) {
+        Sampling sampling(seed);
+        for (const InstructionSet set : AvailableInstructionSets()) {
+          ASSERT_EQ(sampling.Sample(set, flat.view()), sampling.Sample(set, volume.view()))
+              << FormatName(format) << " levels " << level_count << " seed " << seed << " set "
+              << static_cast<int>(set);
+        }
+      }
     }
   }
 }

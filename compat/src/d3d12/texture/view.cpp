@@ -19,7 +19,7 @@ void FindLevel(const TextureView& view, uint32_t level, uint32_t slice, LevelTex
 }
 
 TexelFunctions TexelsOf(shader::InstructionSet instruction_set) {
-  return instruction_set == shader::InstructionSet::kAvx2 ? Avx2Texels() : Sse41Texels();
+  return FormFor(instruction_set, Sse41Texels, Avx2Texels, Avx512Texels)();
 }
 
 const TexelFunctions& BestTexels() {

@@ -24,6 +24,7 @@ struct TextureView {
   uint8_t mapping[4] = {0, 1, 2, 3};
   uint8_t first_level = 0;
   uint8_t level_count = 0;
+  uint8_t sample_count = 1;
   uint16_t first_slice = 0;
   uint16_t slice_count = 0;
   uint32_t size[3]{};  // Of the first level.
@@ -31,9 +32,10 @@ struct TextureView {
 
 enum class AddressMode : uint8_t { kWrap, kMirror, kClamp, kBorder, kMirrorOnce };
 
-// One level of a view, ready to be read.
+// One level of a view, ready to be read or written. The samples of a pixel count as texels in a
+// row.
 struct LevelTexels {
-  const uint8_t* texels = nullptr;
+  uint8_t* texels = nullptr;
   uint32_t width = 0;
   uint32_t height = 0;
   uint32_t depth = 0;

@@ -49,8 +49,9 @@ struct Scene {
     texture = device.Create(description);
     for (uint32_t level = 0; level < source.level_count; ++level) {
       const auto texels = testing::Noise((source.width >> level) * (source.height >> level));
-      device.Upload(texture.Get(), level,
-                    {reinterpret_cast<const uint8_t*>(texels.data()), std::span(texels).size_bytes()});
+      device.Upload(
+          texture.Get(), level,
+          {reinterpret_cast<const uint8_t*>(texels.data()), std::span(texels).size_bytes()});
     }
     device.SetTexture(0, texture.Get());
     device.SetSampler(0, SamplerDescription(D3D12_FILTER_MIN_MAG_MIP_LINEAR, source.addressing));
@@ -101,7 +102,9 @@ Shader TextureShader() {
   const Sampler sampler = shader.Sampler("sampler", 0);
   const Float value = shader.Input<float>({"VALUE"});
   Variable<float> color = shader.Output<float>({"SV_Target"});
-  color = texture.SampleGradient(sampler, value("xy"), Float(1.0f / 640, 0.0f), Float(0.0f, 1.0f / 640)) * value("zzzw");
+  color = texture.SampleGradient(sampler, value("xy"), Float(1.0f / 640, 0.0f),
+                                 Float(0.0f, 1.0f / 640)) *
+          value("zzzw");
   return shader.Finish();
 }
 
@@ -185,8 +188,9 @@ void Triangles(benchmark::State& state) {
 // A menu: 400 x 300 pixels of one texel, and 1,000 glyphs on them.
 void Panel(benchmark::State& state) {
   Scene scene(state, {.width = 512, .height = 128});
-  scene.AddBox(100, 100, 400, 300,
-               [](float x, float y) { return TestVertex{x, y, 0, 1, {0, 0, 0.25f, 0.9f}}; });
+  scene.AddBox(100, 100, 400, 300, [](float x, float y) {
+    return TestVertex{x, y, 0, 1, {0, 0, 0.25f, 0.9f}};
+  });
   for (int i = 0; i < 1000; ++i) {
     const auto glyph = static_cast<float>(i * 7 % 60 * 8);
     const auto left = static_cast<float>(100 + i % 50 * 8);

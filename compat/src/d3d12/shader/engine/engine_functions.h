@@ -138,29 +138,27 @@ struct ValueFunction;
 template <typename T, T (*kRun)(T)>
 struct ValueFunction<T (*)(T), kRun> {
   template <int kCount, bool kAllLanes>
-  static const uint16_t* Handle(COMPAT_SHADER_HANDLER) {
-    Lanes results[kCount];
-    for (int i = 0; i < kCount; ++i) Compute(&At<T>(file, code[2 + 2 * i], 0), results[i]);
-    for (int i = 0; i < kCount; ++i) {
-      for (int part = 0; part < kParts; ++part) {
-        const Words value = *reinterpret_cast<const Words*>(results[i].words + part * kVectorWidth);
-        Store<kAllLanes>(file, code[1 + 2 * i], part, value);
-      }
-    }
+  [[gnu::flatten]] static const uint16_t* Handle(COMPAT_SHADER_HANDLER) {
+    ForEachPart(execution->running, [&](int part) {
+      Words results[kCount];
+      for (int i = 0; i < kCount; ++i) results[i] = Compute(&At<T>(file, code[2 + 2 * i], part));
+      for (int i = 0; i < kCount; ++i) Store<kAllLanes>(file, code[1 + 2 * i], part, results[i]);
+    });
     COMPAT_SHADER_NEXT(code + 1 + 2 * kCount);
   }
 
  private:
-  static void Compute(const T* values, Lanes& results) {
-    T* out = reinterpret_cast<T*>(results.words);
-    for (int lane = 0; lane < kLaneCount; ++lane) out[lane] = kRun(values[lane]);
+  static Words Compute(const T* values) {
+    T out[kVectorWidth];
+    for (int lane = 0; lane < kVectorWidth; ++lane) out[lane] = kRun(values[lane]);
     if constexpr (std::is_same_v<T, float>) {
       if constexpr (functions::ForGreatAngles<kRun>::value) RepeatGreatAngles(values, out);
     }
+    return std::bit_cast<Words>(out);
   }
 
   static void RepeatGreatAngles(const float* values, float* out) {
-    for (int lane = 0; lane < kLaneCount; ++lane) {
+    for (int lane = 0; lane < kVectorWidth; ++lane) {
       if (std::fabs(values[lane]) <= functions::kMaxAngle) continue;
       out[lane] = static_cast<float>(functions::ForGreatAngles<kRun>::Run(values[lane]));
     }

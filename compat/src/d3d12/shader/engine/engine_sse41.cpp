@@ -2,8 +2,8 @@
 
 namespace compat::shader {
 
-HandlerSets Sse41Handlers() {
-  return {&kAllLanesHandlers, &kSomeLanesHandlers};
+Engine Sse41Engine() {
+  return kEngine;
 }
 
 }  // namespace compat::shader

@@ -51,6 +51,8 @@ constexpr Handlers MakeHandlers() {
 
 inline constexpr Handlers kAllLanesHandlers = MakeHandlers<true>();
 inline constexpr Handlers kSomeLanesHandlers = MakeHandlers<false>();
+inline constexpr Engine kEngine = {&kAllLanesHandlers, &kSomeLanesHandlers, memory::Fill,
+                                   memory::Copy};
 
 }  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

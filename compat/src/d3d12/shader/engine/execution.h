@@ -26,11 +26,14 @@ struct Handlers {
   std::array<Handler, kOperationWordCount> by_word;
 };
 
-// Two sets for each instruction set of the processor: one writes all lanes, the other only those
-// that run.
-struct HandlerSets {
+// What exists for each instruction set of the processor.
+struct Engine {
+  // One set of operations writes whole vectors, the other only the lanes that run.
   const Handlers* all_lanes;
   const Handlers* some_lanes;
+  // Writes whole vectors as well.
+  void (*fill)(Lanes& target, uint32_t value, LaneMask lanes);
+  void (*copy)(Lanes& target, const Lanes& source, LaneMask lanes);
 };
 
 // An open block of the control flow. A lane is either running or in one mask of one level.
@@ -50,7 +53,7 @@ struct Execution {
   bool is_over_budget = false;
 
   const Handlers* handlers = nullptr;
-  HandlerSets sets{};
+  Engine engine{};
   const Program* program = nullptr;
   const uint16_t* code = nullptr;
   Resources* resources = nullptr;
@@ -64,8 +67,9 @@ struct Execution {
   std::array<Level, kMaxLevels> levels;
 };
 
-HandlerSets Sse41Handlers();
-HandlerSets Avx2Handlers();
+Engine Sse41Engine();
+Engine Avx2Engine();
+Engine Avx512Engine();
 
 // Memory operations, the same code for all processors. `code` starts with the operation.
 #define X(name) void name(const uint16_t* code, std::byte* file, Execution& execution);

@@ -7,10 +7,20 @@
 #include <cstring>
 
 namespace compat::shader {
-namespace {}  // namespace
+namespace {
+
+// The widest vector.
+constexpr int kLanesTogether = 16;
+
+uint32_t ThreadCount(const Program& program) {
+  const auto& [x, y, z] = program.declarations.thread_group_size;
+  return x * y * z;
+}
+
+}  // namespace
 
 Executor::Executor(InstructionSet instruction_set) {
-  execution_.sets = instruction_set == InstructionSet::kAvx2 ? Avx2Handlers() : Sse41Handlers();
+  execution_.engine = FormFor(instruction_set, Sse41Engine, Avx2Engine, Avx512Engine)();
 }
 
 void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources) {
@@ -31,35 +41,40 @@ void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources
     execution_.buffers.push_back(
         resources.FindBuffer(ranges[binding.range], binding.register_index));
   }
-  const auto fill = [&](Place place, uint32_t value) {
-    std::fill_n(lanes(place).words, kLaneCount, value);
-  };
-  if (program != program_) {
-    // Inputs that nobody provides.
-    std::memset(file_.get(), 0, program->first_output * sizeof(Lanes));
-    for (const auto& immediate : program->immediates) fill(immediate.place, immediate.value);
-    for (int i = 0; i < 3; ++i) {
-      const auto find = [&](dxbc::OperandType type) { return program->FindInput(type, 0, i); };
-      thread_places_.group[i] = find(dxbc::OperandType::kInputThreadGroupId);
-      thread_places_.thread[i] = find(dxbc::OperandType::kInputThreadId);
-      thread_places_.in_group[i] = find(dxbc::OperandType::kInputThreadIdInGroup);
-    }
-  }
-  for (const Program::Constant& constant : program->constants) {
-    const std::span<const uint32_t> words = constant.buffer == Program::kImmediateBuffer
-                                                ? program->declarations.immediate_constants
-                                                : execution_.constant_buffers[constant.buffer];
-    fill(constant.place, constant.word < words.size() ? words[constant.word] : 0);
-  }
-  execution_.program = program.get();
-  execution_.code = program->code.data();
+  constant_lanes_ = 0;
+  if (program == program_) return;
   program_ = std::move(program);
-  Execute(program_->uniform_code.data(), kAllLanes);
+  execution_.program = program_.get();
+  execution_.code = program_->code.data();
+  immediate_lanes_ = 0;
+  // Inputs that nobody provides.
+  lanes(0) = {};
+  std::memset(&lanes(program_->first_input), 0,
+              (program_->first_output - program_->first_input) * sizeof(Lanes));
+  if (program_->declarations.type == dxbc::ProgramType::kCompute) ListThreads();
+}
+
+void Executor::PrepareUniforms(LaneMask wanted) {
+  // Small draws never need more than the first few.
+  const LaneMask prepared = wanted >> kLanesTogether ? kAllLanes : FirstLanes(kLanesTogether);
+  const auto fill = execution_.engine.fill;
+  if (prepared & ~immediate_lanes_) {
+    for (const auto& [place, value] : program_->immediates) fill(lanes(place), value, prepared);
+    immediate_lanes_ = prepared;
+  }
+  for (const Program::Constant& constant : program_->constants) {
+    const std::span<const uint32_t> words = constant.buffer == Program::kImmediateBuffer
+                                                ? program_->declarations.immediate_constants
+                                                : execution_.constant_buffers[constant.buffer];
+    fill(lanes(constant.place), constant.word < words.size() ? words[constant.word] : 0, prepared);
+  }
+  Execute(program_->uniform_code.data(), prepared);
+  constant_lanes_ = prepared;
 }
 
 void Executor::Execute(const uint16_t* code, LaneMask occupied) {
   execution_.running = execution_.occupied = occupied;
-  execution_.handlers = execution_.sets.all_lanes;
+  execution_.handlers = execution_.engine.all_lanes;
   auto* file = reinterpret_cast<std::byte*>(file_.get());
   const d3d12::FloatMode float_mode;
   while (code) {
@@ -68,58 +83,63 @@ void Executor::Execute(const uint16_t* code, LaneMask occupied) {
 }
 
 Executor::Result Executor::Run(LaneMask occupied, LaneMask writing) {
+  if (occupied & ~constant_lanes_) PrepareUniforms(occupied);
   Execution& execution = execution_;
   execution.writing = writing & occupied;
   execution.budget = budget_;
   execution.is_over_budget = false;
-  execution.emitted_vertices = {};
-  execution.strips = {};
-  for (const Place place : program_->cleared) file_[place] = {};
+  if (program_->declarations.type == dxbc::ProgramType::kGeometry) {
+    execution.emitted_vertices = {};
+    execution.strips = {};
+  }
+  for (const Place place : program_->cleared) execution.engine.fill(lanes(place), 0, occupied);
 
   if (occupied) Execute(execution.code, occupied);
   return {writing & occupied & ~execution.writing, execution.is_over_budget};
 }
 
-int Executor::AddThreads(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& first,
-                         int first_lane) {
-  const auto& size = program_->declarations.thread_group_size;
-  const int count = std::min(kLaneCount - first_lane, static_cast<int>(size[0] - first[0]));
+void Executor::ListThreads() {
   for (int i = 0; i < 3; ++i) {
-    const auto fill = [&](Place place, uint32_t value) {
-      if (!place) return;
-      uint32_t* words = lanes(place).words + first_lane;
-      for (int lane = 0; lane < count; ++lane) words[lane] = value + (i ? 0 : lane);
-    };
-    fill(thread_places_.in_group[i], first[i]);
-    fill(thread_places_.thread[i], group[i] * size[i] + first[i]);
-    if (const Place place = thread_places_.group[i]) {
-      std::fill_n(lanes(place).words + first_lane, count, group[i]);
-    }
+    const auto find = [&](dxbc::OperandType type) { return program_->FindInput(type, 0, i); };
+    thread_places_.group[i] = find(dxbc::OperandType::kInputThreadGroupId);
+    thread_places_.thread[i] = find(dxbc::OperandType::kInputThreadId);
+    thread_places_.in_group[i] = find(dxbc::OperandType::kInputThreadIdInGroup);
   }
-  return count;
+  const auto& size = program_->declarations.thread_group_size;
+  const uint32_t count = ThreadCount(*program_);
+  threads_.resize((count + kLaneCount - 1) / kLaneCount);
+  for (uint32_t i = 0; i < count; ++i) {
+    auto& [x, y, z] = threads_[i / kLaneCount];
+    x.words[i % kLaneCount] = i % size[0];
+    y.words[i % kLaneCount] = i / size[0] % size[1];
+    z.words[i % kLaneCount] = i / size[0] / size[1];
+  }
 }
 
 Executor::Result Executor::RunThreadGroup(const std::array<uint32_t, 3>& group) {
   const auto& size = program_->declarations.thread_group_size;
   Result result;
-  int lane = 0;
-  const auto run = [&] {
-    const LaneMask threads = (1u << lane) - 1;
-    result.is_over_budget |= Run(threads, threads).is_over_budget;
-    lane = 0;
-  };
-  std::array<uint32_t, 3> thread;
-  for (thread[2] = 0; thread[2] < size[2]; ++thread[2]) {
-    for (thread[1] = 0; thread[1] < size[1]; ++thread[1]) {
-      for (thread[0] = 0; thread[0] < size[0];) {
-        const int count = AddThreads(group, thread, lane);
-        thread[0] += static_cast<uint32_t>(count);
-        lane += count;
-        if (lane == kLaneCount) run();
+  auto left = static_cast<int>(ThreadCount(*program_));
+  for (const std::array<Lanes, 3>& positions : threads_) {
+    const LaneMask threads = FirstLanes(std::min(left, kLaneCount));
+    left -= kLaneCount;
+    for (int i = 0; i < 3; ++i) {
+      const auto set = [&](Place place, uint32_t first) {
+        if (!place) return;
+        Lanes& target = lanes(place);
+#pragma GCC ivdep
+        for (int lane = 0; lane < kLaneCount; ++lane) {
+          target.words[lane] = first + positions[i].words[lane];
+        }
+      };
+      set(thread_places_.in_group[i], 0);
+      set(thread_places_.thread[i], group[i] * size[i]);
+      if (const Place place = thread_places_.group[i]) {
+        execution_.engine.fill(lanes(place), group[i], threads);
       }
     }
+    result.is_over_budget |= Run(threads, threads).is_over_budget;
   }
-  if (lane) run();
   return result;
 }
 

@@ -1,4 +1,4 @@
-// Runs decoded shaders on the processor, for sixteen vertices, pixels or threads at a time. An
+// Runs decoded shaders on the processor, for up to 64 vertices, pixels or threads at a time. An
 // executor belongs to one thread; the programs are shared.
 //
 //   executor.Bind(program, resources);            // once per draw
@@ -27,7 +27,7 @@ class Executor {
 
   explicit Executor(InstructionSet instruction_set = BestInstructionSet());
 
-  // Reads the constants and looks up the buffers, so after a change of either bind again.
+  // Looks up constants and buffers, which have to stay as they are until the next call.
   void Bind(std::shared_ptr<const Program> program, Resources& resources);
 
   Lanes& lanes(Place place) { return file_.get()[place]; }
@@ -58,15 +58,20 @@ class Executor {
     std::array<Place, 3> in_group{};
   };
 
+  // What is the same in all lanes, for at least these.
+  void PrepareUniforms(LaneMask lanes);
   void Execute(const uint16_t* code, LaneMask occupied);
-  // The lanes from the first one on get the threads of a row; returns how many there was room for.
-  int AddThreads(const std::array<uint32_t, 3>& group, const std::array<uint32_t, 3>& first,
-                 int first_lane);
+  void ListThreads();
 
   std::shared_ptr<const Program> program_;
   std::unique_ptr<Lanes[], Free> file_;
   uint32_t file_size_ = 0;
+  // The lanes that have the program's immediates, and the constants with all that follows from
+  // them.
+  LaneMask immediate_lanes_ = 0;
+  LaneMask constant_lanes_ = 0;
   ThreadPlaces thread_places_;
+  std::vector<std::array<Lanes, 3>> threads_;  // Their positions in a group, run by run.
   int64_t budget_ = kDefaultBudget;
   Execution execution_;
 };

@@ -249,8 +249,8 @@ void RunExecutor(benchmark::State& state, InstructionSet set) {
   Executor executor(set);
   executor.Bind(program, resources);
   for (int i = 0; i < 8 * kLaneCount; ++i) {
-    executor.lanes(program->FindInput(OperandType::kInput, i / 64, i % 4))
-        .words[i / 4 % kLaneCount] = Input(i / 4 % kLaneCount, i / 64 * 4 + i % 4);
+    executor.lanes(program->FindInput(OperandType::kInput, i / (4 * kLaneCount), i % 4))
+        .words[i / 4 % kLaneCount] = Input(i / 4 % kLaneCount, i / (4 * kLaneCount) * 4 + i % 4);
   }
   for (auto _ : state) {
     executor.Run(kAllLanes, kAllLanes);

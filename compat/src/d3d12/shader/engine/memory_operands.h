@@ -25,6 +25,11 @@ struct Transfers {
   explicit Transfers(const uint16_t* code) : count(code[0]), pairs(code + 1) {}
   uint16_t Place(int i) const { return pairs[2 * i]; }
   uint16_t Component(int i) const { return pairs[2 * i + 1]; }
+  ComponentMask Components() const {
+    ComponentMask components = 0;
+    for (int i = 0; i < count; ++i) components |= 1u << Component(i);
+    return components;
+  }
 
   int count;
   const uint16_t* pairs;

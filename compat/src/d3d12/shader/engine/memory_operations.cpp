@@ -10,17 +10,26 @@
 namespace compat::shader {
 namespace {
 
-template <typename Function>
-void ForEachLane(LaneMask lanes, Function function) {
-  for (; lanes; lanes &= lanes - 1) function(std::countr_zero(lanes));
-}
-
 // Other threads may work on the same memory; what they see is their shaders' business.
 uint32_t ReadWord(const uint8_t* address) {
   return __atomic_load_n(reinterpret_cast<const uint32_t*>(address), __ATOMIC_RELAXED);
 }
 void WriteWord(uint8_t* address, uint32_t value) {
   __atomic_store_n(reinterpret_cast<uint32_t*>(address), value, __ATOMIC_RELAXED);
+}
+[[gnu::no_sanitize_thread]] __m128 ReadVector(const uint8_t* address) {
+  return *reinterpret_cast<const __m128_u*>(address);
+}
+[[gnu::no_sanitize_thread]] void WriteVector(uint8_t* address, __m128 value) {
+  *reinterpret_cast<__m128_u*>(address) = value;
+}
+
+// With the first of every four lanes of which any is in the mask.
+template <typename Function>
+void ForEachFour(LaneMask lanes, Function function) {
+  lanes |= lanes >> 1;
+  lanes |= lanes >> 2;
+  ForEachLane(lanes & kAllLanes / 15, function);
 }
 
 // The word of a raw buffer, or null outside of it.
@@ -34,16 +43,48 @@ uint8_t* ElementAt(const BufferView& view, uint32_t number) {
   return offset + view.element_size <= view.size ? view.data + offset : nullptr;
 }
 
-void LoadElement(const BufferView& view, const uint8_t* element, uint32_t components[4]) {
-  if (!element) {
-    std::memset(components, 0, 16);
-  } else if (view.decode) {
-    view.decode(element, components);
-  } else {
-    const uint32_t count = view.element_size / 4;
-    for (uint32_t i = 0; i < 4; ++i) {
-      components[i] = i < count ? ReadWord(element + i * 4) : i == 3 ? view.missing_alpha : 0;
+// Elements of whole words, four lanes at a time: the rows that are read become columns.
+void LoadElements(const BufferView& view, const Lanes& numbers, LaneMask lanes, ComponentMask,
+                  LaneValues& elements) {
+  const auto read = [&](int lane) {
+    const uint8_t* const element = ElementAt(view, numbers.words[lane]);
+    if (!element) return _mm_setzero_ps();
+    if (view.element_size == sizeof(__m128)) return ReadVector(element);
+    const auto word = [&](uint32_t i, uint32_t otherwise) {
+      return static_cast<int>(i * 4 < view.element_size ? ReadWord(element + i * 4) : otherwise);
+    };
+    return _mm_castsi128_ps(
+        _mm_setr_epi32(word(0, 0), word(1, 0), word(2, 0), word(3, view.missing_alpha)));
+  };
+  ForEachFour(lanes, [&](int first) {
+    __m128 rows[4] = {read(first), read(first + 1), read(first + 2), read(first + 3)};
+    _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
+    for (int i = 0; i < 4; ++i) _mm_store_ps(elements[i].floats() + first, rows[i]);
+  });
+}
+
+// The opposite, for four words from each lane. `find` gives their place, or null.
+template <typename Find>
+void StoreVectors(std::byte* file, const BufferOperands& operands, LaneMask lanes, Find find) {
+  const float* columns[4];
+  for (int i = 0; i < 4; ++i) columns[i] = LanesAt(file, operands.transfers.Place(i)).floats();
+  ForEachFour(lanes, [&](int first) {
+    __m128 rows[4];
+    for (int i = 0; i < 4; ++i) rows[i] = _mm_load_ps(columns[i] + first);
+    _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
+    for (int i = 0; i < 4; ++i) {
+      if (!(lanes >> (first + i) & 1)) continue;
+      if (uint8_t* const place = find(operands.addresses.words[first + i]))
+        WriteVector(place, rows[i]);
     }
+  });
+}
+
+// Gives these lanes of the registers their components of the values.
+void Deliver(const LaneValues& values, const Transfers& transfers, LaneMask lanes, std::byte* file,
+             const Execution& execution) {
+  for (int i = 0; i < transfers.count; ++i) {
+    execution.engine.copy(LanesAt(file, transfers.Place(i)), values[transfers.Component(i)], lanes);
   }
 }
 
@@ -79,31 +120,6 @@ struct ArrayOperands {
   Transfers transfers;
 };
 
-// Gives some lanes of registers new values.
-class LaneWriter {
- public:
-  // What stands in lanes that have nothing to do is of no interest.
-  LaneWriter(LaneMask lanes, LaneMask occupied) : writes_all_((occupied & ~lanes) == 0) {
-    const __m128i bits = _mm_setr_epi32(1, 2, 4, 8);
-    for (int i = 0; i < 4; ++i) {
-      const __m128i part = _mm_set1_epi32(static_cast<int>(lanes >> (4 * i)));
-      masks_[i] = _mm_cmpeq_epi32(_mm_and_si128(part, bits), bits);
-    }
-  }
-
-  void Write(const Lanes& source, Lanes& target) const {
-    const auto* values = reinterpret_cast<const __m128i*>(source.words);
-    auto* result = reinterpret_cast<__m128i*>(target.words);
-    for (int i = 0; i < 4; ++i) {
-      result[i] = writes_all_ ? values[i] : _mm_blendv_epi8(result[i], values[i], masks_[i]);
-    }
-  }
-
- private:
-  bool writes_all_;
-  __m128i masks_[4];
-};
-
 // A texture or sampler register, for some lanes perhaps another than for the rest.
 struct BindingOperand {
   BindingOperand(const uint16_t* code, std::byte* file)
@@ -120,7 +136,7 @@ struct BindingOperand {
   LaneMask Alike(LaneMask lanes, uint32_t wanted) const {
     if (!is_varying) return lanes;
     LaneMask alike = 0;
-    ForEachLane(lanes, [&](int lane) { alike |= (Register(lane) == wanted) << lane; });
+    ForEachLane(lanes, [&](int lane) { alike |= LaneMask{Register(lane) == wanted} << lane; });
     return alike;
   }
 
@@ -143,7 +159,7 @@ void AccessTexture(const uint16_t* code, std::byte* file, Execution& execution, 
   const BindingOperand textures(code + 2, file);
   const BindingOperand samplers(code + 6, file);
   const Transfers transfers(code + 21);
-  std::array<Lanes, 4> texels;
+  LaneValues texels;
   TextureAccess access;
   for (int i = 0; i < 4; ++i) access.coordinates[i] = &LanesAt(file, code[10 + i]);
   access.level = access.sample = &LanesAt(file, code[14]);
@@ -152,6 +168,7 @@ void AccessTexture(const uint16_t* code, std::byte* file, Execution& execution, 
     access.y_gradients[i] = &LanesAt(file, code[18 + i]);
   }
   access.texels = &texels;
+  access.components = transfers.Components();
   const auto& ranges = execution.program->declarations.resources;
   Resources& resources = *execution.resources;
   while (lanes) {
@@ -179,16 +196,13 @@ void ReadTexture(const uint16_t* code, std::byte* file, Execution& execution, bo
   AccessTexture(code, file, execution, execution.running, needs_sampler,
                 [&](const Texture* texture, const Sampler* sampler, const Transfers& transfers,
                     const TextureAccess& access) {
-                  std::array<Lanes, 4>& texels = *access.texels;
+                  LaneValues& texels = *access.texels;
                   if (texture) {
                     read(*texture, sampler, access);
                   } else {
                     std::memset(texels.data(), 0, sizeof(texels));
                   }
-                  const LaneWriter writer(access.lanes, execution.occupied);
-                  for (int i = 0; i < transfers.count; ++i) {
-                    writer.Write(texels[transfers.Component(i)], LanesAt(file, transfers.Place(i)));
-                  }
+                  Deliver(texels, transfers, access.lanes, file, execution);
                 });
 }
 
@@ -231,20 +245,20 @@ void StoreRaw(const uint16_t* code, std::byte* file, Execution& execution) {
 void LoadTyped(const uint16_t* code, std::byte* file, Execution& execution) {
   const BufferOperands operands(code, file, execution);
   const Transfers& transfers = operands.transfers;
-  ForEachLane(execution.running, [&](int lane) {
-    uint32_t components[4];
-    LoadElement(operands.view, ElementAt(operands.view, operands.addresses.words[lane]),
-                components);
-    for (int i = 0; i < transfers.count; ++i) {
-      LanesAt(file, transfers.Place(i)).words[lane] = components[transfers.Component(i)];
-    }
-  });
+  const auto load = operands.view.load ? operands.view.load : LoadElements;
+  LaneValues elements;
+  load(operands.view, operands.addresses, execution.running, transfers.Components(), elements);
+  Deliver(elements, transfers, execution.running, file, execution);
 }
 
 void StoreTyped(const uint16_t* code, std::byte* file, Execution& execution) {
   const BufferOperands operands(code, file, execution);
-  const BufferView& view = operands.view;
+  const BufferView view = operands.view;  // A copy, which no store can change.
   const LaneMask lanes = execution.running & execution.writing;
+  if (view.element_size == sizeof(__m128) && !view.encode) {
+    return StoreVectors(file, operands, lanes,
+                        [&](uint32_t number) { return ElementAt(view, number); });
+  }
   if (view.element_size == 4 && !view.encode) {
     const Lanes& values = LanesAt(file, operands.transfers.Place(0));
     const uint32_t count = view.size / 4;
@@ -316,7 +330,8 @@ void StoreTexel(const uint16_t* code, std::byte* file, Execution& execution) {
                     const TextureAccess& access) {
                   if (!texture) return;
                   for (int i = 0; i < transfers.count; ++i) {
-                    (*access.texels)[transfers.Component(i)] = LanesAt(file, transfers.Place(i));
+                    execution.engine.copy((*access.texels)[transfers.Component(i)],
+                                          LanesAt(file, transfers.Place(i)), access.lanes);
                   }
                   texture->Store(access);
                 });

@@ -75,7 +75,7 @@ ProgramBuilder::Places ProgramBuilder::Resolve(Places places, uint8_t mask) cons
 
 bool ProgramBuilder::IsInput(uint16_t place) const {
   const uint32_t number = place / kPlaceScale;
-  return number > kScratchCount && number < program_.first_output;
+  return number >= program_.first_input && number < program_.first_output;
 }
 
 bool ProgramBuilder::MayStandApart(uint16_t place) const {

@@ -97,6 +97,7 @@ struct Program {
   std::vector<Binding> buffers;
 
   uint32_t place_count = 0;
+  Place first_input = 0;
   Place first_output = 0;
   uint32_t output_count = 0;
   std::vector<Place> cleared;  // What has to be 0 at the start.

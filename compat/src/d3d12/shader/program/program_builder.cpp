@@ -93,7 +93,7 @@ Place ProgramBuilder::AllocatePlaces(uint32_t count) {
 }
 
 void ProgramBuilder::PlaceRegisters() {
-  program_.place_count = 1 + kScratchCount;
+  program_.place_count = program_.first_input = 1 + kScratchCount;
   const auto place = [&](std::map<std::array<uint32_t, 3>, Place>& places,
                          const RegisterDeclaration& declaration) {
     const uint32_t vertex_count = std::max(declaration.vertex_count, 1u);

@@ -75,7 +75,9 @@ cmd::Stream DrawLayers(TestBackend& gpu, const Look& look) {
   for (auto first = vertices.begin(); first != vertices.end(); first += count) {
     // As games do: every draw has constants of its own.
     const float light = static_cast<float>(first - vertices.begin()) * 1e-6f;
-    scene.SetConstants(ShaderType::kPixel, 0, std::vector<cmd::Float4>(constant_count, {light, 0.25f, 0.125f}))
+    scene
+        .SetConstants(ShaderType::kPixel, 0,
+                      std::vector<cmd::Float4>(constant_count, {light, 0.25f, 0.125f}))
         .DrawVertices({first, first + count});
   }
   return scene;
@@ -84,8 +86,10 @@ cmd::Stream DrawLayers(TestBackend& gpu, const Look& look) {
 struct Console {
   Console(benchmark::State& state, const Look& look) {
     compat::SetDeviceWorkerCount(static_cast<int>(state.range(0)));
-    gpu.emplace(BackendOptions{
-        .interlock = look.interlock, .is_strict = false, .settings = {{"readback_resolve", "none"}, {"anisotropic_override", look.anisotropic_override}}});
+    gpu.emplace(BackendOptions{.interlock = look.interlock,
+                               .is_strict = false,
+                               .settings = {{"readback_resolve", "none"},
+                                            {"anisotropic_override", look.anisotropic_override}}});
     compat::SetDeviceWorkerCount(0);
     gpu->Run(BeginScene(gpu->arena(), kScreen));
     const cmd::Texture front = gpu->arena().Allocate({kScreen.width, kScreen.height});
@@ -116,7 +120,8 @@ void ConsoleTriangles(benchmark::State& state, const Look& look) {
       });
 }
 
-// Resolve, texture load, gamma and the post effect. Noise is FXAA's worst case, stripes a usual one.
+// Resolve, texture load, gamma and the post effect. Noise is FXAA's worst case, stripes a usual
+// one.
 void ResolveAndSwap(benchmark::State& state, PostEffect effect, bool is_noise) {
   Console console(state, {});
   console.gpu->processor().SetDesiredSwapPostEffect(effect);
@@ -131,9 +136,7 @@ void ResolveAndSwap(benchmark::State& state, PostEffect effect, bool is_noise) {
 
 BENCHMARK_CAPTURE(ConsoleTriangles, targets, {})->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ConsoleTriangles, interlock, {.interlock = true})->Apply(WithWorkers);
-BENCHMARK_CAPTURE(ConsoleTriangles, targets_16x,
-                  {.anisotropic_override = "5"})
-    ->Apply(WithWorkers);
+BENCHMARK_CAPTURE(ConsoleTriangles, targets_16x, {.anisotropic_override = "5"})->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ConsoleTriangles, interlock_lit_512_draws,
                   {.interlock = true, .multiply_adds = 30, .draw_count = 512})
     ->Apply(WithWorkers);
@@ -142,7 +145,8 @@ BENCHMARK_CAPTURE(ConsoleTriangles, interlock_10240_draws, {.interlock = true, .
 BENCHMARK_CAPTURE(ResolveAndSwap, plain, PostEffect::kNone, true)->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ResolveAndSwap, fxaa, PostEffect::kFxaa, false)->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ResolveAndSwap, fxaa_of_noise, PostEffect::kFxaa, true)->Apply(WithWorkers);
-BENCHMARK_CAPTURE(ResolveAndSwap, extreme_fxaa, PostEffect::kFxaaExtreme, false)->Apply(WithWorkers);
+BENCHMARK_CAPTURE(ResolveAndSwap, extreme_fxaa, PostEffect::kFxaaExtreme, false)
+    ->Apply(WithWorkers);
 
 }  // namespace
 }  // namespace orvane::graphics::d3d12

@@ -1,0 +1,59 @@
+#include "blending.h"
+
+namespace compat::d3d12 {
+namespace {
+
+constexpr int kAlpha = 3;
+
+// Alpha has its own factors, in which colours stand for their alphas.
+Blending::Factor FactorOf(D3D12_BLEND blend, int component) {
+  using enum Blending::Term;
+  const auto plain = [](int term) { return Blending::Factor{static_cast<uint8_t>(term), false}; };
+  const auto inverse = [](int term) { return Blending::Factor{static_cast<uint8_t>(term), true}; };
+  switch (blend) {
+    case D3D12_BLEND_ZERO:
+      return plain(kZero);
+    case D3D12_BLEND_ONE:
+      return inverse(kZero);
+    case D3D12_BLEND_SRC_COLOR:
+      return plain(kSource + component);
+    case D3D12_BLEND_INV_SRC_COLOR:
+      return inverse(kSource + component);
+    case D3D12_BLEND_SRC_ALPHA:
+      return plain(kSource + kAlpha);
+    case D3D12_BLEND_INV_SRC_ALPHA:
+      return inverse(kSource + kAlpha);
+    case D3D12_BLEND_DEST_ALPHA:
+      return plain(kOld + kAlpha);
+    case D3D12_BLEND_INV_DEST_ALPHA:
+      return inverse(kOld + kAlpha);
+    case D3D12_BLEND_DEST_COLOR:
+      return plain(kOld + component);
+    case D3D12_BLEND_INV_DEST_COLOR:
+      return inverse(kOld + component);
+    case D3D12_BLEND_BLEND_FACTOR:
+      return plain(kConstant + component);
+    case D3D12_BLEND_INV_BLEND_FACTOR:
+      return inverse(kConstant + component);
+    case D3D12_BLEND_SRC_ALPHA_SAT:
+      return component == kAlpha ? inverse(kZero) : plain(kSaturatedAlpha);
+  }
+  return plain(kZero);
+}
+
+}  // namespace
+
+Blending::Blending(const D3D12_RENDER_TARGET_BLEND_DESC& description,
+                   const std::array<float, 4>& factor, Numbers numbers)
+    : constant{factor[0], factor[1], factor[2], factor[3]},
+      is_limited(numbers == Numbers::kUnorm || numbers == Numbers::kSnorm),
+      lowest(numbers == Numbers::kSnorm ? -1.0f : 0.0f) {
+  for (int i = 0; i < kAlpha; ++i) {
+    equations[i] = {FactorOf(description.SrcBlend, i), FactorOf(description.DestBlend, i),
+                    description.BlendOp};
+  }
+  equations[kAlpha] = {FactorOf(description.SrcBlendAlpha, kAlpha),
+                       FactorOf(description.DestBlendAlpha, kAlpha), description.BlendOpAlpha};
+}
+
+}  // namespace compat::d3d12
