@@ -12,6 +12,8 @@
 #include <stdexcept>
 #include <string>
 
+#include "game_data/game_data.h"
+#include "launcher/launcher.h"
 #include "menu/native_game_menu.h"
 #include "profile/profile_identity.h"
 #include "startup/game_folder.h"
@@ -60,6 +62,14 @@ VeyraApp::VeyraApp(orvane::ui::WindowedAppContext& app_context)
     : OrvaneApp(app_context, "veyra", ImageInfo(), "") {}
 
 VeyraApp::~VeyraApp() = default;
+
+bool VeyraApp::SetupEnvironment() {
+  const orvane::PathConfig paths = orvane::PathsFromConfiguration(name());
+  return RunControllerLauncher({.game_data_root = paths.game_data_root,
+                                .cache_root = paths.cache_root,
+                                .save_unlock = {TitleId(), SaveUnlockTable()}}) &&
+         OrvaneApp::SetupEnvironment();
+}
 
 void VeyraApp::OnConfigurePaths(orvane::PathConfig& paths) {
   const std::filesystem::path folder = GetExecutableFolder();

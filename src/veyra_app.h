@@ -21,6 +21,8 @@ class VeyraApp final : public orvane::OrvaneApp {
   explicit VeyraApp(orvane::ui::WindowedAppContext& app_context);
   ~VeyraApp() override;
 
+  // Begins with the launcher. False when the player quits there.
+  bool SetupEnvironment() override;
   // Everything lies beside the program.
   void OnConfigurePaths(orvane::PathConfig& paths) override;
   void OnPreSetup(orvane::RuntimeConfig& config) override;

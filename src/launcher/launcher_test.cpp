@@ -23,7 +23,7 @@ enum class Page { kMain, kFriends, kList };
 
 class Launcher : public ::testing::Test {
  protected:
-  explicit Launcher(const char* program = VEYRA_PROGRAM) : program_(program) {}
+  explicit Launcher(const fs::path& program = VEYRA_PROGRAM) : program_(program) {}
 
   void Start(const std::string& environment = "", const std::string& arguments = "") {
     program_.Start({Entry::kLauncher, environment, arguments});
@@ -114,9 +114,9 @@ TEST_F(Launcher, AnImportedGameStartsFromItsNewPlace) {
 
 class LauncherWithPad : public Launcher {
  protected:
-  LauncherWithPad() : Launcher(VEYRA_PROGRAM_WITH_PAD) {}
+  LauncherWithPad() : Launcher(fs::path(VEYRA_PROGRAM).replace_filename("veyra_with_pad")) {}
 
-  // With SDL's numbers: 0 is A, 1 B, 10 RB, 12 down and 14 right; axis 1 grows downwards.
+  // With SDL's numbers: 0 is A, 1 B, 2 X, 10 RB, 12 down and 14 right; axis 1 grows downwards.
   bool Leads(const char* script, Page page, LONG row) {
     script_ << script << std::endl;
     return Selects(page, row);
@@ -133,8 +133,10 @@ TEST_F(LauncherWithPad, SetsUpTheGameAndThenPlaysIt) {
   ASSERT_TRUE(Leads("release 10\nmove 1 32767", Page::kList, 1));
   ASSERT_TRUE(Leads("move 1 0\npress 14\npress 1", Page::kMain, 0));
   script_ << "release 14\nrelease 1\npress 0" << std::endl;
+  ASSERT_TRUE(program_.AwaitLog("Staying: "));
+  script_ << "release 0\npress 2" << std::endl;
+  EXPECT_TRUE(program_.AwaitLog("Staying: player 1 holds the buttons 4000"));
   ExpectGameWindowOfWidth(1920);
-  EXPECT_THAT(program_.Log(), HasSubstr("player 1 holds the buttons 1000"));
 }
 
 TEST(LauncherSwitches, HiddenSkipsItUnlessItIsToSmoke) {

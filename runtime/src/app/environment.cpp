@@ -18,7 +18,6 @@ ORVANE_CVAR_DECLARE(std::string, log_level);
 ORVANE_CVAR_DECLARE(bool, log_verbose);
 
 namespace orvane {
-namespace {
 
 using filesystem::PathFromUtf8;
 using filesystem::PathToUtf8;
@@ -33,8 +32,6 @@ PathConfig PathsFromConfiguration(const std::string& app_name) {
   if (paths.cache_root.empty()) paths.cache_root = paths.user_data_root / "cache";
   return paths;
 }
-
-}  // namespace
 
 bool OrvaneApp::SetupEnvironment() {
   PathConfig paths = PathsFromConfiguration(name());

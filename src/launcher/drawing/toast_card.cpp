@@ -60,7 +60,8 @@ void DrawToast(const LauncherToast& toast, LauncherCanvas& canvas) {
               {WithAlpha(145 * opacity, 0xEBECED), 1});
   DrawBadge(canvas, x + 12, alpha);
   canvas.Text(toast.caption, {x + 80, 627, 288, 19}, kCaptionFont, WithAlpha(alpha, 0xCDCFCF));
-  canvas.Text(toast.message, {x + 80, 645, 288, 36}, kMessageFont, WithAlpha(alpha, 0xFFFFFF));
+  // Down to the card's edge: most messages take two lines.
+  canvas.Text(toast.message, {x + 80, 645, 288, 46}, kMessageFont, WithAlpha(alpha, 0xFFFFFF));
 }
 
 }  // namespace veyra

@@ -51,6 +51,8 @@ struct PathConfig {
   std::filesystem::path cache_root;
   std::filesystem::path config_path;
 };
+// What the configuration variables say, with defaults: what OnConfigurePaths will be given.
+PathConfig PathsFromConfiguration(const std::string& app_name);
 
 class OrvaneApp : public ui::WindowedApp,
                   public ui::WindowListener,
