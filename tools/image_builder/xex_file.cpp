@@ -196,7 +196,7 @@ Bytes XexHeader::Make(int format_version, uint32_t module_flags, const Bytes& se
 }
 
 uint32_t XexFile::BigAt(uint32_t offset) const {
-  bytes.at(uint64_t{offset} + 3);
+  if (uint64_t{offset} + 4 > bytes.size()) throw std::out_of_range("Past the end of the file");
   return LoadBigEndian<uint32_t>(&bytes[offset]);
 }
 

@@ -6,7 +6,8 @@
 
 namespace orvane::ui {
 
-WindowDestructionReceiver::WindowDestructionReceiver(Window* window)
+// Where it is inlined, GCC 14 takes the pointer for one that outlives the receiver.
+[[gnu::noinline]] WindowDestructionReceiver::WindowDestructionReceiver(Window* window)
     : window_(window), previous_(std::exchange(window->innermost_receiver_, this)) {}
 
 WindowDestructionReceiver::~WindowDestructionReceiver() {
