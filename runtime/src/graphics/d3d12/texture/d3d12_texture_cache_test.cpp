@@ -114,6 +114,41 @@ TEST_F(D3D12TextureCacheTest, WindowsShareTheirHeaps) {
   EXPECT_FALSE(cache.EnsureScaledResolveMemoryCommitted(kMemoryEnd - 1, 2));
 }
 
+TEST_F(D3D12TextureCacheTest, TheLargestScaleCanHaveAllItsMemory) {
+  constexpr uint32_t kArea = 7 * 7, kWindows = 24, kLength = 16;
+  constexpr uint64_t kGiB = 1 << 30;
+  TextureRig rig({.scale_x = 7, .scale_y = 7});
+  D3D12TextureCache& cache = *rig.cache;
+  ASSERT_TRUE(cache.EnsureScaledResolveMemoryCommitted(0, kMemoryEnd));
+  EXPECT_EQ(cache.scaled_resolve_heap_count(), 1568);
+
+  // Each window writes across its middle, and the next one reads what lies behind that.
+  for (uint32_t window = 0; window < kWindows; ++window) {
+    const auto behind = static_cast<uint32_t>((window + 1) * kGiB / kArea + 1);
+    ASSERT_TRUE(cache.SelectScaledResolveWindow(behind - kLength, 2 * kLength));
+    const ID3D12Resource* writer = cache.GetCurrentScaledResolveRange().window;
+    rig.WriteScaledRange(Bytes(2 * kLength * kArea, static_cast<uint8_t>(window + 1)));
+    rig.NextFrame();
+
+    ASSERT_TRUE(cache.SelectScaledResolveWindow(behind, kLength));
+    cache.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_COPY_SOURCE);
+    const auto [reader, offset, length] = cache.GetCurrentScaledResolveRange();
+    EXPECT_EQ(reader == writer, window == kWindows - 1);
+    EXPECT_THAT(rig.services.DownloadBuffer(reader, offset, length), Each(window + 1));
+    rig.services.BeginSubmission(true);
+  }
+}
+
+TEST_F(D3D12TextureCacheTest, ScaledMipsHaveNoUnwrittenEdge) {
+  // At 3x3, level 2 is 17 by 11 where the guest's 5 by 3 make 15 by 9.
+  TextureRig rig({.scale_x = 3, .scale_y = 3});
+  for (const bool packed : {false, true}) {
+    const GuestTexture texture{
+        .width = 23, .height = 15, .depth = 2, .packed = packed, .max_level = 4};
+    EXPECT_EQ(Compare(rig, texture, Resolve(rig, texture)), "");
+  }
+}
+
 TEST_F(D3D12TextureCacheTest, AScaledTextureAtTheEndOfMemoryLoads) {
   for (const uint32_t scale : {2, 3, 7}) {
     TextureRig rig({.scale_x = scale, .scale_y = scale});
@@ -254,6 +289,27 @@ TEST_F(D3D12TextureCacheTest, RecoversFromCreationsThatFail) {
           "error: D3D12TextureCache: texture allocation failed (HRESULT 8007000E, 96x64 mips=1 "
           "array=1); requesting synchronized cache recovery",
           "error: D3D12TextureCache: Failed to create 3D-as-2D wrapper resource"));
+}
+
+TEST_F(D3D12TextureCacheTest, IsRightAFrameAfterAnyCreationHasFailed) {
+  const GuestTexture volume{.dimension = k3D, .depth = 3, .max_level = 2};
+  for (const bool bindless : {true, false}) {
+    bool has_failed = true;
+    for (int failing = 1; has_failed; ++failing) {
+      SCOPED_TRACE(failing);
+      TextureRig rig({.bindless = bindless, .scale_x = 2});
+      const TextureModel model = bindless ? Resolve(rig, volume) : rig.Store(volume.key());
+      compat::FailDeviceCreation(failing);
+      rig.Bind(volume);
+      has_failed = compat::FailDeviceCreation(0);
+      ASSERT_TRUE(has_failed || failing > 3);
+      rig.NextFrame();
+      EXPECT_EQ(Compare(rig, volume, model), "");
+      if (bindless) {
+        EXPECT_NE(rig.cache->GetTextureBindlessSrvIndex(kFetch2D), kNull2D);
+      }
+    }
+  }
 }
 
 TEST_F(D3D12TextureCacheTest, SetUpNamesEachObjectThatItCannotMake) {

@@ -3,6 +3,7 @@
 #include <orvane/platform/bits.h>
 
 #include <algorithm>
+#include <array>
 
 namespace orvane::graphics::d3d12 {
 
@@ -16,9 +17,30 @@ struct Extent {
   uint32_t depth;
 };
 
+uint32_t AtLevel(uint32_t base_size, uint32_t level) {
+  return std::max(base_size >> level, 1u);
+}
+
 Extent AtLevel(Extent base, uint32_t level) {
-  return {std::max(base.width >> level, 1u), std::max(base.height >> level, 1u),
-          std::max(base.depth >> level, 1u)};
+  return {AtLevel(base.width, level), AtLevel(base.height, level), AtLevel(base.depth, level)};
+}
+
+// A stretch of one axis that is copied, in host texels from the level's corner.
+struct Stretch {
+  uint32_t from;
+  uint32_t to;
+  uint32_t length;
+};
+
+// Halving a scaled size is not always scaling a halved one: either side may be the smaller. Where
+// the host's level is the larger, by less than the scale, the second stretch fills the rest with
+// the end of the data. Otherwise that one is empty.
+std::array<Stretch, 2> CoverAxis(uint32_t base_size, uint32_t level, uint32_t scale,
+                                 uint32_t block_size) {
+  const uint32_t size = AlignUp(AtLevel(base_size * scale, level), block_size);
+  const uint32_t data = std::min(AlignUp(AtLevel(base_size, level), block_size) * scale, size);
+  const uint32_t rest = size - data;
+  return {{{0, 0, data}, {data - rest, data, rest}}};
 }
 
 class Planner {
@@ -41,7 +63,7 @@ class Planner {
       if (level == first_level || level <= layout_.tail_level) {
         AddStoredLevel(region, std::min(level, layout_.tail_level));
       }
-      AddCopy(level);
+      AddCopies(level);
     }
   }
 
@@ -106,7 +128,7 @@ class Planner {
   }
 
   // From the stored level that was added last.
-  void AddCopy(uint32_t level) {
+  void AddCopies(uint32_t level) {
     texture_util::PackedMipOffset offset{};
     if (level >= layout_.tail_level) {
       offset = texture_util::GetPackedMipOffset(key_.width(), key_.height(), key_.depth(),
@@ -114,19 +136,22 @@ class Planner {
     }
     const uint32_t left = offset.x_blocks * guest_.block_width * scale_x_;
     const uint32_t top = offset.y_blocks * guest_.block_height * scale_y_;
-    // Halving a scaled size is not always scaling a halved one: either side may be the smaller.
-    const Extent size =
-        AtLevel({key_.width() * scale_x_, key_.height() * scale_y_, key_.depth()}, level);
-    const D3D12_SUBRESOURCE_FOOTPRINT& stored = plan_.stored_levels.back().footprint.Footprint;
-    plan_.copies.push_back(
-        {.level = level,
-         .stored_level = static_cast<uint32_t>(plan_.stored_levels.size() - 1),
-         .box = {.left = left,
-                 .top = top,
-                 .front = offset.z,
-                 .right = std::min(left + AlignUp(size.width, host_block_width_), stored.Width),
-                 .bottom = std::min(top + AlignUp(size.height, host_block_height_), stored.Height),
-                 .back = offset.z + size.depth}});
+    for (const Stretch y : CoverAxis(key_.height(), level, scale_y_, host_block_height_)) {
+      for (const Stretch x : CoverAxis(key_.width(), level, scale_x_, host_block_width_)) {
+        if (x.length == 0 || y.length == 0) continue;
+        plan_.copies.push_back(
+            {.level = level,
+             .stored_level = static_cast<uint32_t>(plan_.stored_levels.size() - 1),
+             .box = {.left = left + x.from,
+                     .top = top + y.from,
+                     .front = offset.z,
+                     .right = left + x.from + x.length,
+                     .bottom = top + y.from + y.length,
+                     .back = offset.z + AtLevel(key_.depth(), level)},
+             .x = x.to,
+             .y = y.to});
+      }
+    }
   }
 
   const TextureKey key_;

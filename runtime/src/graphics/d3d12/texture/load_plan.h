@@ -26,6 +26,7 @@ struct LoadPlan {
     uint32_t level;
     uint32_t stored_level;  // An index into stored_levels.
     D3D12_BOX box;
+    uint32_t x, y;  // In the subresource.
   };
 
   std::vector<StoredLevel> stored_levels;

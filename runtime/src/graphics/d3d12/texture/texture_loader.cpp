@@ -181,8 +181,8 @@ void TextureLoader::CopyToTexture(D3D12Texture& texture, const LoadPlan& plan,
     for (uint32_t layer = 0; layer < key.array_size(); ++layer) {
       const D3D12_TEXTURE_COPY_LOCATION destination =
           util::InTexture(texture.resource(), layer * key.level_count() + copy.level);
-      command_processor_.GetDeferredCommandList().CopyTextureRegion(&destination, 0, 0, 0, &source,
-                                                                    &copy.box);
+      command_processor_.GetDeferredCommandList().CopyTextureRegion(&destination, copy.x, copy.y, 0,
+                                                                    &source, &copy.box);
       source.PlacedFootprint.Offset += stored.host_layer_stride;
     }
   }

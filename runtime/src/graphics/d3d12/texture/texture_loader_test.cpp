@@ -166,20 +166,15 @@ TEST(TextureLoader, LoadsFromScaledMemoryWithEveryScaledShader) {
 }
 
 TEST(TextureLoader, RefusesACopyBufferOfMoreThan4GiB) {
-  // The rows overlap, so that this is only 64 MiB for the guest. A small resource stands in for
-  // the host's 16 GiB, since a load that is refused does not touch it.
-  const TextureKey key =
-      GuestTexture{.width = 8192, .height = 8192, .depth = 64, .pitch = 32, .tiled = false}.key();
-  LoadPlan plan = PlanLoad(key, key.GetGuestLayout(), {key, true}, 1, 1, true, false);
-  EXPECT_EQ(plan.buffer_size, uint64_t{16} << 30);
-
+  // The rows overlap, so that this is only 48 MiB for the guest. The device gives the host's 12 GiB
+  // memory only where they are touched. Cut to 32 bits, the size would be one that can be had.
+  const GuestTexture texture{
+      .width = 8192, .height = 6145, .depth = 64, .pitch = 32, .tiled = false};
   TextureRig rig;
-  auto& texture =
-      static_cast<TextureLoader::D3D12Texture&>(*rig.Bind(GuestTexture{}).unsigned_texture);
-  TextureLoader loader(rig.services, rig.shared_memory, nullptr, true);
-  ASSERT_TRUE(loader.Initialize());
-  plan.buffer_size += 512;  // Would be a size that can be had, if it were cut to 32 bits.
-  EXPECT_FALSE(loader.Load(texture, plan));
+  TextureCache::Texture* const refused = rig.Bind(texture).unsigned_texture;
+  ASSERT_TRUE(refused);
+  EXPECT_GT(rig.cache->host_memory_usage(), uint64_t{12} << 30);
+  ASSERT_TRUE(refused->BeginLoad(TextureRegion::kBase)) << "it is still outdated";
 }
 
 }  // namespace

@@ -259,8 +259,10 @@ TEST(ScaledTextures, HoldEveryHostPixelOfTheirResolve) {
       Program({Alloc(AllocKind::kInterpolators),
                ExecEnd({Alu(Vector(AluVectorOpcode::kFraction, Color(0), R(0)))})});
 
-  for (const auto& [scale_x, scale_y] : {std::pair(2u, 2u), {3, 2}, {1, 3}}) {
-    TestBackend gpu({.scale_x = scale_x,
+  for (const auto& [scale_x, scale_y, interlock] :
+       {std::tuple(2u, 2u, false), {3, 2, false}, {1, 3, false}, {2, 2, true}, {3, 2, true}}) {
+    TestBackend gpu({.interlock = interlock,
+                     .scale_x = scale_x,
                      .scale_y = scale_y,
                      .has_presenter = false,
                      .settings = {{"readback_resolve", "none"}}});

@@ -199,20 +199,27 @@ void TextureModel::AppendHostUnit(const uint8_t* b, uint32_t texel, Bytes& out) 
 }
 
 LevelImage TextureModel::Level(uint32_t level, uint32_t layer) const {
-  const auto units = [&](uint32_t size, uint32_t scale, uint32_t block) {
-    const uint32_t texels =
-        std::min(std::max(size * scale >> level, 1u), std::max(size >> level, 1u) * scale);
+  const auto units = [&](uint32_t size, uint32_t block) {
+    const uint32_t texels = std::max(size >> level, 1u);
     return keeps_blocks_ ? (texels + block - 1) / block : texels;
   };
-  LevelImage image{.width = units(key_.width(), options_.scale_x, format_.block_width),
-                   .height = units(key_.height(), options_.scale_y, format_.block_height),
+  // What the host's level has beyond the guest's data repeats the end of that.
+  const uint32_t data_width = units(key_.width(), format_.block_width) * options_.scale_x;
+  const uint32_t data_height = units(key_.height(), format_.block_height) * options_.scale_y;
+  const auto in_data = [](uint32_t at, uint32_t size, uint32_t data_size) {
+    return at < data_size ? at : at - (size - data_size);
+  };
+  LevelImage image{.width = units(key_.width() * options_.scale_x, format_.block_width),
+                   .height = units(key_.height() * options_.scale_y, format_.block_height),
                    .depth = std::max(key_.depth() >> level, 1u)};
   const uint32_t across = keeps_blocks_ ? 1 : format_.block_width;
   const uint32_t down = keeps_blocks_ ? 1 : format_.block_height;
   const Bytes& data = level ? mips_ : base_;
   for (uint32_t z = 0; z < image.depth; ++z) {
-    for (uint32_t y = 0; y < image.height; ++y) {
-      for (uint32_t x = 0; x < image.width; ++x) {
+    for (uint32_t row = 0; row < image.height; ++row) {
+      for (uint32_t column = 0; column < image.width; ++column) {
+        const uint32_t x = in_data(column, image.width, data_width);
+        const uint32_t y = in_data(row, image.height, data_height);
         const size_t address = BlockAddress(level, layer, x / across, y / down, z);
         uint8_t block[16];
         for (uint32_t i = 0; i < block_bytes_; ++i) block[i] = data.at(Unswapped(address + i));
@@ -232,7 +239,7 @@ std::string TextureModel::FindDifference(const std::vector<LevelImage>& subresou
     if (level == 0 && base_.empty()) continue;
     const LevelImage expected = Level(level, layer);
     const LevelImage& actual = subresources[i];
-    if (actual.width < expected.width || actual.height < expected.height ||
+    if (actual.width != expected.width || actual.height != expected.height ||
         actual.depth != expected.depth) {
       return fmt::format("level {} is {}x{}x{}", level, actual.width, actual.height, actual.depth);
     }
