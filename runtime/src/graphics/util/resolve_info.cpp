@@ -139,6 +139,15 @@ void DescribeDestFormat(const RegisterFile& registers, ResolveInfo& info) {
   }
 }
 
+// Roughly where the region's last row of tiles begins, in a texture of that size in pixels.
+uint64_t EstimateLastRowOffset(reg::CopyDestInfo dest, const Region& region, uint32_t pitch,
+                               uint32_t height, uint32_t size_log2) {
+  constexpr uint32_t kTileDepth = 4;
+  uint64_t rows = (region.y.end - 1) / kTextureTileSize * kTextureTileSize;
+  if (dest.is_3d) rows = (dest.slice / kTileDepth * height + rows) * kTileDepth;
+  return rows * pitch << size_log2;
+}
+
 void DescribeDestMemory(const RegisterFile& registers, const Region& region, ResolveInfo& info) {
   const reg::CopyDestInfo dest = info.copy_dest_info;
   const auto size = registers.Get<reg::CopyDestPitch>();
@@ -158,6 +167,13 @@ void DescribeDestMemory(const RegisterFile& registers, const Region& region, Res
   }
 
   const uint32_t size_log2 = tzcnt(format.bits_per_pixel / 8);
+  // Addresses have 32 bits. One that is far behind the memory must not wrap around into it, so it
+  // becomes a place just behind it, which is refused like any other there.
+  if (base + EstimateLastRowOffset(dest, region, pitch, height, size_log2) > INT32_MAX) {
+    info.copy_dest_base = info.copy_dest_extent_start = memory::Memory::kPhysicalSize;
+    info.copy_dest_extent_length = 1u << size_log2;
+    return;
+  }
   // The shaders store whole elements, and the extent must say where.
   base &= size_log2 < 2 ? ~7u : ~15u;
   // Of the pixel at these multiples above and to the left of the region's corner.

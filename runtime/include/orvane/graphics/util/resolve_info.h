@@ -5,6 +5,7 @@
 
 #include <orvane/graphics/register_file.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -102,6 +103,8 @@ struct CopyDispatch {
 // Rows of tiles. The last ones may lie past the end of the EDRAM, and so at its start.
 struct TileArea {
   bool operator==(const TileArea&) const = default;
+  // From its first tile to its last, with those between the rows. It has rows.
+  uint32_t length() const { return pitch_tiles * (rows - 1) + std::min(row_length, pitch_tiles); }
 
   uint32_t base_tile = 0;
   uint32_t row_length = 0;

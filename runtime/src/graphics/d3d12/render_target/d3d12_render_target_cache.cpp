@@ -11,6 +11,13 @@
 
 namespace orvane::graphics::d3d12 {
 
+namespace {
+
+constexpr draw_util::TileArea kWholeEdram = {
+    .row_length = kEdramTileCount, .rows = 1, .pitch_tiles = kEdramTileCount};
+
+}  // namespace
+
 struct D3D12RenderTargetCache::HostPath {
   explicit HostPath(RenderTargetContext& context)
       : targets(context), transfers(context, targets), dumps(context), clears(context, targets) {}
@@ -183,8 +190,11 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
 
 bool D3D12RenderTargetCache::DumpRenderTargets(const draw_util::TileArea& area) {
   if (!host_) return true;
-  GetDumpRectangles(area, host_->dump_rectangles);
-  return host_->dumps.Dump(area, host_->dump_rectangles);
+  // An area that goes round the EDRAM comes back to tiles that lay between its first rows.
+  const bool goes_round = area.length() > kEdramTileCount;
+  const draw_util::TileArea& dumped = goes_round ? kWholeEdram : area;
+  GetDumpRectangles(dumped, host_->dump_rectangles);
+  return host_->dumps.Dump(dumped, host_->dump_rectangles);
 }
 
 bool D3D12RenderTargetCache::ClearResolved(const draw_util::ResolveInfo& resolve) {
@@ -224,8 +234,7 @@ void D3D12RenderTargetCache::CopyEdramTypedUavDescriptor(D3D12_CPU_DESCRIPTOR_HA
 
 bool D3D12RenderTargetCache::InitializeTraceSubmitDownloads() {
   if (IsDrawResolutionScaled() || !snapshots_->PrepareDownload()) return false;
-  if (!DumpRenderTargets(
-          {.row_length = kEdramTileCount, .rows = 1, .pitch_tiles = kEdramTileCount})) {
+  if (!DumpRenderTargets(kWholeEdram)) {
     return Fail("Failed to dump host render targets for trace");
   }
   snapshots_->SubmitDownload();

@@ -157,6 +157,44 @@ TEST_P(PathTest, FailedCopyStillClearsAndLosesNothing) {
               Contains(HasSubstr("Failed to obtain the resolve destination memory region")));
 }
 
+TEST_P(PathTest, DestinationsDoNotWrapAroundIntoMemory) {
+  EdramRig gpu(Options());
+  const testing::CapturedLog log(log::gpu_category(), LogLevel::kError);
+  const uint32_t victim = gpu.arena().Allocate(1 << 20, 4096);
+  // What is written to either lies exactly 4 GiB behind it.
+  constexpr TextureFormat kFormat = TextureFormat::k_32_32_32_32_FLOAT;
+  const cmd::Texture tall = {
+      .width = 8192, .height = 8192, .format = kFormat, .address = victim - 8000u * 8192 * 16};
+  const cmd::Texture deep = {.width = 8192,
+                             .height = 8192,
+                             .format = kFormat,
+                             .dimension = TextureDimension::k3D,
+                             .address = victim};
+  cmd::Stream stream = gpu.NewDrawing();
+  SetTarget(stream, {{80}, 0, k_8_8_8_8});
+  stream.Resolve(tall, {.area = cmd::Rectangle{0, 8000, 8, 8008}});
+  gpu.Run(stream.Resolve(deep, {.area = cmd::Rectangle{0, 0, 8, 8}, .slice = 4}));
+  EXPECT_THAT(
+      log.lines(),
+      Contains(HasSubstr("Failed to obtain the resolve destination memory region")).Times(2));
+}
+
+TEST_P(PathTest, ResolveThatIsLongerThanTheEdramReadsItAgain) {
+  EdramRig gpu(Options());
+  EdramModel model(gpu.layout());
+  gpu.RestoreSnapshot(model.words() = CountingSnapshot());
+  // One column of tiles out of 48. Its second round meets tiles that the first has passed by.
+  const ModelTarget source = {{48 * 80}, 5, k_32_FLOAT};
+  const cmd::Copy copy = {.area = cmd::Rectangle{0, 0, 32, 736}};
+  const cmd::Texture dest = gpu.arena().Allocate({32, 736, TextureFormat::k_32_FLOAT});
+  ResolvedMemory expected = gpu.DownloadResolved(dest.address, 32 * 736 * 4);
+  model.Resolve(source, copy, dest, expected);
+  cmd::Stream stream = gpu.NewDrawing();
+  gpu.Run(SetTarget(stream, source).Resolve(dest, copy));
+  EXPECT_EQ(FindDifference(gpu.DownloadResolved(dest.address, 32 * 736 * 4).bytes, expected.bytes),
+            expected.bytes.size());
+}
+
 TEST_P(PathTest, WildRegistersWithoutWritesChangeNothing) {
   EdramRig gpu(Options());
   const std::vector<uint32_t> snapshot = CountingSnapshot();

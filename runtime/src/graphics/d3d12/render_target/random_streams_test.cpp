@@ -31,6 +31,7 @@ class RandomStream {
       for (uint32_t i = dice_.Below(4); i--;) Draw();
       if (dice_.Below(3)) Resolve(slot++);
       if (!dice_.Below(8)) Flush();
+      if (!dice_.Below(16)) ClearCaches();
     }
     const cmd::Texture dest = {.width = 160,
                                .height = static_cast<uint32_t>(height),
@@ -56,6 +57,16 @@ class RandomStream {
   void Flush() {
     gpu_.Run(stream_);
     stream_ = gpu_.NewDrawing();
+  }
+
+  // Destroys the targets that own no tile, among others.
+  void ClearCaches() {
+    Flush();
+    gpu_.Record([&] {
+      gpu_.backend().ClearCaches();
+      EXPECT_TRUE(gpu_.backend().EndSubmission(true));
+    });
+    story_ += "caches cleared\n";
   }
 
   // Depth and two colors, behind each other in any order.
@@ -227,6 +238,8 @@ INSTANTIATE_TEST_SUITE_P(
         BackendOptions{
             .bindless = false,
             .settings = {{"native_2x_msaa", "false"}, {"gamma_render_target_as_unorm16", "false"}}},
+        BackendOptions{.settings = {{"depth_float24_convert_in_pixel_shader", "true"}}},
+        BackendOptions{.scale_y = 3, .faults = {.no_stencil_reference = true}},
         BackendOptions{.interlock = true, .scale_x = 2, .scale_y = 2},
         BackendOptions{.scale_x = 2, .scale_y = 2},
         BackendOptions{.bindless = false, .interlock = true, .scale_x = 3, .scale_y = 2},

@@ -159,7 +159,7 @@ void RenderTargetCache::GetDumpRectangles(const draw_util::TileArea& area,
     const TileRows tiles = GetTileRows(start, end, area.pitch_tiles, row_length);
     if (target && tiles.rows) rectangles.push_back({target, tiles});
   };
-  const TileRange range = {area.base_tile, area.pitch_tiles * (area.rows - 1) + row_length};
+  const TileRange range = {area.base_tile, area.length()};
   ownership_.ForEachSpan(range, [&](const OwnershipSpan& span, uint32_t distance) {
     if (span.owners.owner != owner) {
       finish_run();
