@@ -38,7 +38,7 @@ u32 NetDll_closesocket_entry(u32, u32 handle) {
   const SocketRef socket = FindSocket(handle);
   if (!socket) return kSocketFailure;
   socket->Close();
-  socket->ReleaseHandle();
+  system::kernel_state()->object_table()->ReleaseHandle(handle);
   log::Info(krnl_category(), "NetDll_closesocket: handle={:08X}", handle);
   return 0;
 }
