@@ -3,13 +3,16 @@
 
 #include <regex>
 
+#include "testing/long_tests.h"
 #include "testing/program_copy.h"
 #include "testing/second_host.h"
+#include "user/x11/testing/test_desktop.h"
 
 namespace sample {
 namespace {
 
 using namespace orvane::testing;  // NOLINT: the test is made of these
+using ::testing::AnyOf;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
@@ -61,6 +64,31 @@ TEST(Match, IsPlayedBetweenTwoMachines) {
   }
   // The host never searched, so it has not heard the other's name.
   EXPECT_THAT(host.leaderboard, HasSubstr("Player_" + guest.xuid().substr(8)));
+}
+
+// The one waits for a connection, the other searches.
+TEST(Match, WhoWaitsInVainCanCloseTheWindow) {
+  if (!RequireNetworkNamespaces()) return;
+  const compat::TestDesktop desktop;
+  for (const auto& [role, sign] : {std::pair("host", "hosting a game of dice"),
+                                   std::pair("join", "found 0 compatible peer lobbies")}) {
+    Player player(role);
+    for (int round = 0; round < Rounds(1, 100); ++round) {
+      player.program.Start({.entry = Entry::kSeen, .environment = InNewNetwork(kOneAdapter)});
+      ASSERT_TRUE(player.program.AwaitLog(sign)) << player.program.Errors();
+      desktop.Close(desktop.AwaitWindow("veyra"));
+      ASSERT_EQ(player.program.Wait(), 0) << role;
+      EXPECT_THAT(player.program.Log(), HasSubstr("discovery listening on 10.9.0.1"));
+    }
+  }
+}
+
+TEST(Match, WithoutARoleTheNetworkIsLeftAlone) {
+  if (!RequireNetworkNamespaces()) return;
+  ProgramCopy program(VEYRA_PROGRAM);
+  ASSERT_EQ(program.Run({.environment = InNewNetwork(kOneAdapter)}), 0);
+  EXPECT_THAT(program.Log(), HasSubstr("The game ended with code 100\n"));
+  EXPECT_THAT(program.Log(), Not(AnyOf(HasSubstr("System-link"), HasSubstr("NetDll_"))));
 }
 
 }  // namespace

@@ -46,7 +46,10 @@ class ProgramCopy {
     std::filesystem::copy(program, folder_ / name_);
     std::filesystem::copy(built_ / "game", folder_ / "game",
                           std::filesystem::copy_options::recursive);
-    std::filesystem::remove(folder_ / "game/stay");
+    // Left from trying it by hand. The last two would take it onto the machine's network.
+    for (const char* const role : {"game/stay", "game/host", "game/join"}) {
+      std::filesystem::remove(folder_ / role);
+    }
   }
   ~ProgramCopy() {
     Signal(SIGKILL);

@@ -5,15 +5,13 @@ namespace compat {
 namespace {
 
 using orvane::testing::IsInOwnNetwork;
+using orvane::testing::kOneAdapter;
 
-constexpr const char* kAdapter =
-    "ip link add va type veth peer name vb; ip address add 10.9.0.1/24 broadcast + dev va; "
-    "ip link set va up; ip link set vb up";
 constexpr ULONG kAdapterAddress = 0x0A090001;
 constexpr ULONG kLoopbackBroadcast = 0x7FFFFFFF;
 
 TEST(Broadcast, ReachesSocketsBoundToAnAddress) {
-  if (!IsInOwnNetwork(kAdapter)) return;
+  if (!IsInOwnNetwork(kOneAdapter)) return;
   TestSocket receiver(SOCK_DGRAM), sender(SOCK_DGRAM);
   receiver.Bind(kAdapterAddress);
   sender.Bind(kAdapterAddress).SetOption(SO_BROADCAST, 1);
@@ -53,7 +51,7 @@ TEST(Broadcast, BindingCanBeTriedAgain) {
 }
 
 TEST(Broadcast, AFailedBindingTiesTheSocketToNoDevice) {
-  if (!IsInOwnNetwork(kAdapter)) return;
+  if (!IsInOwnNetwork(kOneAdapter)) return;
   TestSocket first(SOCK_DGRAM), second(SOCK_DGRAM), sender(SOCK_DGRAM);
   const sockaddr_in taken = first.Bind(kAdapterAddress).Local();
   EXPECT_EQ(bind(second, Generic(taken), sizeof taken), SOCKET_ERROR);

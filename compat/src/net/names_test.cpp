@@ -3,6 +3,8 @@
 
 #include <string>
 
+#include "testing/own_network.h"
+
 namespace {
 
 TEST(Names, AddressesAsText) {
@@ -48,7 +50,6 @@ TEST(Names, LookUp) {
   } cases[] = {
       {__LINE__, "localhost", 0, INADDR_LOOPBACK},
       {__LINE__, "10.20.30.40", 0, 0x0A141E28},
-      {__LINE__, "not a name", WSAHOST_NOT_FOUND, 0},
       {__LINE__, nullptr, WSAHOST_NOT_FOUND, 0},
   };
   for (const auto& c : cases) {
@@ -65,6 +66,14 @@ TEST(Names, LookUp) {
     EXPECT_EQ(results->ai_next, nullptr);
     freeaddrinfo(results);
   }
+}
+
+// Some resolvers ask their server even for this.
+TEST(Names, WhatIsNoNameIsNotFound) {
+  if (!orvane::testing::IsInOwnNetwork()) return;
+  addrinfo* results = nullptr;
+  EXPECT_EQ(getaddrinfo("not a name", nullptr, nullptr, &results), WSAHOST_NOT_FOUND);
+  EXPECT_EQ(results, nullptr);
 }
 
 }  // namespace

@@ -153,6 +153,36 @@ TEST_F(SearchTest, TakesInNewerCardsOfOtherPlayersOnly) {
   }
 }
 
+TEST_F(SearchTest, DamagedDatagramsLeaveThePlayersOwnRecordAlone) {
+  constexpr int kPerSearch = 50;  // no more than the socket holds
+  constexpr size_t kXuidOffset = 72;
+  Send(kCreate, {1, 0, 2, 0, 0, 0, 0});
+  const LanPlayerRecord own = Board().at(0);
+  std::mt19937 random(1);
+  for (int round = 1; round <= testing::Rounds(1'000, 1'000'000); ++round) {
+    // Few players, since the file is written whole for each new one.
+    const uint64_t xuid = std::array<uint64_t, 4>{kLocalXuid, kLocalXuid, 0, 7}[random() % 4];
+    const LanPlayerRecord claim = {.xuid = xuid, .gamertag = "x", .record_version = 9, .wins = 9};
+    SystemLinkLobby lobby = round % 2 ? Lobby(1) : MakeProfileCard(title_.kTitleId, {}, claim);
+    lobby.session_id = SessionId(round);
+    SystemLinkDatagram datagram =
+        EncodeSystemLinkDatagram(SystemLinkMessageType::kAdvertisement, lobby);
+    for (int damage = random() % 40; damage > 0; --damage) {
+      datagram[random() % datagram.size()] = random();
+    }
+    std::ranges::copy(std::bit_cast<XnKid>(be_u64(xuid)), datagram.begin() + kXuidOffset);
+    link_.Send(datagram);
+    if (round % kPerSearch != 0) continue;
+    link_.Advertise(Lobby(uint64_t{1} << 40));  // comes last, so all have been heard
+    ASSERT_EQ(Send(kSearch, {0, 0, 64, 0, 0, 0, kRoom, out_}), 0u);
+    ASSERT_GE(WordAt(out_), 1u);
+    link_.Advance(std::chrono::seconds(16));
+  }
+  const std::vector<LanPlayerRecord> board = Board();
+  EXPECT_EQ(board.size(), 3u);
+  EXPECT_EQ(std::ranges::count(board, own), 1);
+}
+
 TEST_F(SearchTest, UsesBoundedGuestMemoryAndFreesNothingEarly) {
   constexpr uint32_t kPagesKept = 8192, kPagesEach = 128;
   const uint32_t free_pages = FreePages();

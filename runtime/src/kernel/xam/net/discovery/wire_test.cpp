@@ -95,7 +95,7 @@ void ExpectToMeetPeer(const std::string& command, const char* peer_address) {
   Service::Publish(1, SampleLobby(1));
   const PythonPeer peer(command);
   std::vector<SystemLinkLobby> found;
-  for (int attempt = 0; attempt < 400 && found.empty(); ++attempt) {
+  for (int attempt = 0; attempt < 400 && found.empty() && peer.IsRunning(); ++attempt) {
     std::this_thread::sleep_for(100ms);
     found = Service::Discover(kSampleTitle, 10);
   }

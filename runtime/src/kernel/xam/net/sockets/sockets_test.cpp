@@ -9,6 +9,7 @@
 #include "kernel/xam/net/testing/net_caller.h"
 #include "kernel/xam/net/testing/python_peer.h"
 #include "kernel/xam/net/testing/sample_lobby.h"
+#include "testing/captured_log.h"
 #include "testing/long_tests.h"
 
 namespace orvane::kernel::xam {
@@ -16,6 +17,20 @@ namespace {
 
 using Sockets = NetTest;
 using Service = SystemLinkDiscoveryService;
+using ::testing::Contains;
+using ::testing::HasSubstr;
+
+// Fails when the peer has ended without connecting.
+uint32_t AcceptFrom(const PythonPeer& peer, NetCaller& game, const NetCaller::Bound& listener) {
+  const uint32_t set = game.Reserve(8), timeout = game.PutWords(0, 50'000);
+  while (peer.IsRunning()) {
+    game.At<std::array<be_u32, 2>>(set) = {1, listener.socket};
+    if (game(__imp__NetDll_select, {kTitle, 0, set, 0, 0, timeout}) == 1) {
+      return game.Accept(listener);
+    }
+  }
+  return kFailed;
+}
 
 TEST_F(Sockets, AConnectionBeginsWithTheHandshake) {
   Service::Publish(1, SampleLobby(1));
@@ -94,6 +109,73 @@ TEST_F(Sockets, FailuresLeaveTheirError) {
   });
 }
 
+TEST_F(Sockets, PythonKeepsSilentAndThenResets) {
+  AsGame([](NetCaller& game) {
+    const NetCaller::Bound listener = game.Listen();
+    const PythonPeer peer(PYTHON_PEER " reset " + std::to_string(listener.port));
+    const uint32_t socket = AcceptFrom(peer, game, listener), data = game.Reserve(4);
+    ASSERT_NE(socket, kFailed);
+    const auto receive_within = [&](uint32_t milliseconds) {
+      game(__imp__NetDll_setsockopt,
+           {kTitle, socket, SOL_SOCKET, SO_RCVTIMEO, game.PutWords(milliseconds), 4});
+      return game.ErrorOf(__imp__NetDll_recv, {kTitle, socket, data, 4, 0});
+    };
+    EXPECT_EQ(receive_within(20), 10060u);
+    EXPECT_EQ(game(__imp__NetDll_send, {kTitle, socket, data, 1, 0}), 1u);
+    EXPECT_EQ(receive_within(0), 10054u);
+    EXPECT_EQ(game.ErrorOf(__imp__NetDll_send, {kTitle, socket, data, 1, 0}), 10054u);
+  });
+}
+
+TEST_F(Sockets, APeerThatIsGoneBeforeItsHandshakeIsStillAccepted) {
+  const testing::CapturedLog log(log::krnl_category(), LogLevel::kWarn);
+  AsGame([](NetCaller& game) {
+    const NetCaller::Bound listener = game.Listen();
+    const uint32_t client = game.Open(SOCK_STREAM);
+    game(__imp__NetDll_connect, {kTitle, client, listener.address, 16});
+    game(__imp__NetDll_setsockopt,
+         {kTitle, client, SOL_SOCKET, SO_LINGER, game.PutWords(1 << 16), 4});
+    game.Close(client);
+    const uint32_t server = game.Accept(listener);
+    EXPECT_EQ(game.LastError(), 10054u);
+    game.Close(server);
+  });
+  EXPECT_THAT(log.lines(), Contains(HasSubstr("error=10054 sent=0/24")));
+}
+
+TEST_F(Sockets, ClosingReleasesTheHandleThatWasGiven) {
+  AsGame([](NetCaller& game) {
+    const uint32_t first = game.Open(SOCK_DGRAM);
+    X_HANDLE second = 0;
+    ASSERT_EQ(table().DuplicateHandle(first, &second), X_STATUS_SUCCESS);
+    game.Close(second);
+    EXPECT_FALSE(table().LookupObject(second));
+    game.Close(first);
+  });
+}
+
+TEST_F(Sockets, PollingAndPlayingDoNotFillTheLog) {
+  AsGame([](NetCaller& game) {
+    const NetCaller::Bound udp = game.OpenBound(SOCK_DGRAM);
+    const uint32_t data = game.Reserve(4);
+    game.StopBlocking(udp.socket);
+    const auto play = [&](int frames) {
+      for (int frame = 0; frame < frames; ++frame) {
+        EXPECT_EQ(game.ErrorOf(__imp__NetDll_recv, {kTitle, udp.socket, data, 4, 0}), 10035u);
+        game(__imp__NetDll_sendto, {kTitle, udp.socket, data, 4, 0, udp.address, 16});
+        while (game(__imp__NetDll_recvfrom, {kTitle, udp.socket, data, 4, 0, 0, 0}) != 4) continue;
+      }
+    };
+    play(64);
+    const testing::CapturedLog log(log::krnl_category());
+    play(2048);
+    EXPECT_THAT(log.lines(), Contains(HasSubstr("[NETTRACE] recv caller")).Times(1));
+    EXPECT_LE(log.lines().size(), 2u);
+    game(__imp__NetDll_sendto, {kTitle, udp.socket, data, 4, 0, udp.address, 15});
+    EXPECT_THAT(log.lines().back(), HasSubstr("result=-1 error=10014"));
+  });
+}
+
 TEST_F(Sockets, BufferArraysAreOneDatagramAndCompleteAtOnce) {
   AsGame([](NetCaller& game) {
     const NetCaller::Bound from = game.OpenBound(SOCK_DGRAM), to = game.OpenBound(SOCK_DGRAM);
@@ -149,7 +231,8 @@ TEST_F(Sockets, AStreamThroughPythonArrivesWhole) {
     constexpr uint32_t kLongest = 0x10000;
     const NetCaller::Bound listener = game.Listen();
     const PythonPeer peer(PYTHON_PEER " echo " + std::to_string(listener.port));
-    const uint32_t socket = game.Accept(listener);
+    const uint32_t socket = AcceptFrom(peer, game, listener);
+    ASSERT_NE(socket, kFailed);
     game(__imp__NetDll_setsockopt, {kTitle, socket, IPPROTO_TCP, TCP_NODELAY, game.PutWords(1), 4});
     const uint32_t out = game.Reserve(kLongest), array = game.Reserve(16), count = game.Reserve(4);
     const uint32_t in = memory().SystemAlloc(kLongest, 0x1000, memory::SystemHeap::kPhysical);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <poll.h>
 
 #include <cstdio>
 #include <string>
@@ -14,6 +15,12 @@ class PythonPeer {
   ~PythonPeer() { EXPECT_EQ(pclose(input_), 0); }
   PythonPeer(const PythonPeer&) = delete;
   PythonPeer& operator=(const PythonPeer&) = delete;
+
+  // Whoever waits for it asks this, or would wait for good for one that failed to start.
+  bool IsRunning() const {
+    pollfd pipe = {.fd = fileno(input_), .events = 0, .revents = 0};
+    return poll(&pipe, 1, 0) <= 0;
+  }
 
  private:
   FILE* input_;

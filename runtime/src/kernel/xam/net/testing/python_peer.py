@@ -2,6 +2,7 @@
 
   discovery OWN_ADDRESS PORT TARGET  finds the sample lobby 1 at TARGET, then offers lobby 2
   echo PORT                          connects, and sends back all that follows the handshake
+  reset PORT                         connects, reads a byte after the handshake, and resets
 
 It stops when its input is closed or after a while, and fails unless all was as expected.
 """
@@ -62,4 +63,11 @@ def echo(port):
             connection.sendall(piece)
 
 
-{"discovery": discovery, "echo": echo}[sys.argv[1]](*sys.argv[2:])
+def reset(port):
+    with socket.create_connection(("127.0.0.1", int(port)), PATIENCE) as connection:
+        connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        with connection.makefile("rb") as stream:
+            assert len(stream.read(25)) == 25
+
+
+{"discovery": discovery, "echo": echo, "reset": reset}[sys.argv[1]](*sys.argv[2:])
