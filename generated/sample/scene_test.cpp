@@ -51,6 +51,12 @@ TEST_F(SceneTest, IsTheSameOnBothRenderTargetPaths) {
   EXPECT_THAT(program_.Log(), HasSubstr("exported their angles; a query counted 2304 samples."));
 }
 
+TEST_F(SceneTest, GivesAStrictDeviceNothingToReport) {
+  ASSERT_EQ(program_.Run({.environment = "VEYRA_D3D12_STRICT=1"}), 0);
+  EXPECT_EQ(FindFault(LoadPicture(program_ / "sample.png")), "");
+  EXPECT_EQ(program_.Errors(), "");
+}
+
 TEST_F(SceneTest, IsFinerAtTwiceTheResolution) {
   const compat::Image picture = Draw("--resolution_scale=2");
   ASSERT_EQ(picture.width, 2 * kFrameWidth);

@@ -30,8 +30,9 @@ std::string LastDeviceMessage();
 std::vector<std::string> TakeDeviceReports();
 
 // The strict mode, for the devices that are created from now on; VEYRA_D3D12_STRICT=1 turns it on
-// for the whole program. Left alone, the device works at once, ignores states and zeroes memory,
-// and so forgives what a graphics card does not. A strict one differs in this:
+// for the whole program, and sends the reports to its standard error. Left alone, the device works
+// at once, ignores states and zeroes memory, and so forgives what a graphics card does not. A
+// strict one differs in this:
 //
 // - It is as late as it may be. Lists, signals, tile mappings and presents are only queued. A wait
 //   for a fence value (SetEventOnCompletion) runs the queue up to that signal and no further,

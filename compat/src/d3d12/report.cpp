@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "dump.h"
+#include "settings.h"
 
 namespace compat {
 namespace d3d12 {
@@ -40,7 +41,12 @@ void Give(const char* format, va_list arguments) {
     if (!messages().given.insert(text).second) return;
   }
   const std::string line = "Direct3D 12: " + std::string(text) + "\n";
-  OutputDebugStringA(line.c_str());
+  // Whoever makes the whole program strict is waiting for these, with or without a debugger.
+  if (IsProgramStrict()) {
+    std::fputs(line.c_str(), stderr);
+  } else {
+    OutputDebugStringA(line.c_str());
+  }
   DumpMessage(line);
 }
 

@@ -35,12 +35,12 @@ class GraphicsAnalysis final : public ComObject<IDXGraphicsAnalysis> {
   }
 };
 
+}  // namespace
+
 bool IsProgramStrict() {
   const char* const value = std::getenv("VEYRA_D3D12_STRICT");
   return value && *value && std::string_view(value) != "0";
 }
-
-}  // namespace
 
 Settings CurrentSettings() {
   std::lock_guard guard(requests.lock);

@@ -14,6 +14,9 @@ struct Settings {
 
 Settings CurrentSettings();
 
+// By the environment, rather than by a test.
+bool IsProgramStrict();
+
 // To be asked once for each object that a device is about to create.
 bool IsCreationToFail();
 
