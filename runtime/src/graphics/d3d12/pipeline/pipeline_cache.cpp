@@ -98,6 +98,11 @@ uint64_t PipelineCache::GetCurrentPixelShaderModification(
 }
 
 const Pipeline* PipelineCache::ConfigurePipeline(const PipelineRequest& request) {
+  // Microcode keeps the stage that it was first loaded for, and would take the other stage's
+  // modification for its own.
+  if (!request.vertex->shader().is_vertex()) return nullptr;
+  if (request.pixel && !request.pixel->shader().is_pixel()) return nullptr;
+
   const bool is_asynchronous =
       request.pixel && creation_queue_->thread_count() && cvars::async_shader_compilation();
   if (!is_asynchronous && request.vertex->is_translated() && !request.vertex->is_valid()) {

@@ -100,6 +100,50 @@ TEST_P(Draws, PatchesAreTessellatedInEveryMode) {
   }
 }
 
+TEST_P(Draws, TrianglePatchesAreTessellatedInEveryMode) {
+  using namespace ucode;
+  using xenos::TessellationMode;
+  // Two of the three weights span the lower left half of the upper right quarter.
+  const cmd::Words domain_shader =
+      Program({Alloc(AllocKind::kPosition), Exec({Move(Position("xy01"), R(0, "xy"))}),
+               Alloc(AllocKind::kInterpolators), ExecEnd({Move(Interpolator(0), C(0))})});
+  const cmd::IndexBuffer factors =
+      gpu.arena().PutIndices32(std::vector(3, std::bit_cast<uint32_t>(2.0f)));
+  for (const auto mode :
+       {TessellationMode::kDiscrete, TessellationMode::kContinuous, TessellationMode::kAdaptive}) {
+    const cmd::DrawCall draws[] = {
+        {PrimitiveType::kTrianglePatch, 1},
+        {.primitive = PrimitiveType::kTrianglePatch, .indices = factors}};
+    cmd::Stream stream = BeginScene(gpu.arena())
+                             .LoadShader(ShaderType::kVertex, domain_shader)
+                             .SetConstants(ShaderType::kVertex, 0, {kGreenValue})
+                             .Set(cmd::Viewport{-0.25f, 0, 64, 64})  // No centre on the diagonal.
+                             .Set(cmd::Tessellation{mode, 0, 3})
+                             .Draw(draws[mode == TessellationMode::kAdaptive]);
+    EXPECT_EQ(Finish(stream),
+              Paint([](int x, int y) { return x >= 32 && y < 32 && x - 32 < y ? kGreen : kBlack; }))
+        << static_cast<int>(mode);
+  }
+}
+
+TEST_P(Draws, ExportedVerticesAreDrawnWithoutComingBack) {
+  gpu.Configure("readback_memexport", "false");
+  // Their values are the words of a green box, which is bound before they are there.
+  std::vector<cmd::Vertex> carriers;
+  for (const cmd::Vertex& corner : Box({0, 0, 32, 64}, kGreenValue)) {
+    carriers.push_back({{-2, -2, 0, 1}, corner.position});
+    carriers.push_back({{-2, -2, 0, 1}, corner.value});
+  }
+  const cmd::VertexBuffer box = {gpu.arena().Allocate(4096, 4096), 3 * sizeof(cmd::Vertex)};
+  scene.Set(box).Draw({kBoxes, 3}).LoadShader(ShaderType::kVertex, ExportingVertexShader());
+  SetExportStream(scene, 0, box.address, 6)
+      .DrawVertices(carriers, PrimitiveType::kPointList)
+      .LoadShader(ShaderType::kVertex, cmd::PlainVertexShader())
+      .Set(box)
+      .Draw({kBoxes, 3});
+  EXPECT_EQ(Finish(scene), Paint([](int x, int) { return x < 32 ? kGreen : kBlack; }));
+}
+
 TEST_P(Draws, TexturesOfBothStagesMeetTheirConstants) {
   using namespace ucode;
   const cmd::Words vertex_shader =

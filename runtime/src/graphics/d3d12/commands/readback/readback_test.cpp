@@ -1,5 +1,6 @@
 // What comes back into guest memory, and when.
 #include <gmock/gmock.h>
+#include <orvane/system/memory.h>
 
 #include <random>
 
@@ -7,6 +8,7 @@
 #include "graphics/d3d12/commands/readback/readback_cache.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "testing/long_tests.h"
 
 namespace orvane::graphics::d3d12 {
@@ -105,6 +107,33 @@ TEST(Readback, IndexedDrawsExportWithAndWithoutPixels) {
   }
 }
 
+TEST(Readback, PixelsExportWithoutWritingAColour) {
+  using namespace ucode;
+  // The interpolator is the number of the element, and its value.
+  const cmd::Words pixel_shader =
+      Program({Alloc(AllocKind::kMemExport),
+               ExecEnd({Alu(Vector(AluVectorOpcode::kMad, ExportAddress(), R(0, "x"), C(0), C(1))),
+                        Move(ExportData(0), R(0))})});
+  for (const BackendOptions& options : AllBackends()) {
+    TestBackend gpu(options);
+    const uint32_t address = gpu.arena().Allocate(4096, 4096);
+    const auto stream_words = cmd::ExportStream{address, 3}.Words();
+    std::vector<cmd::Vertex> boxes = Box({0, 0, 1, 1}, {0, 5});
+    for (const auto& more : {Box({9, 9, 9, 9}, {1, 6}), Box({3, 3, 4, 4}, {2, 7})})
+      boxes.insert(boxes.end(), more.begin(), more.end());
+    gpu.Run(BeginScene(gpu.arena())
+                .LoadShader(ShaderType::kPixel, pixel_shader)
+                .SetConstants(ShaderType::kPixel, 0, {{0, 1, 0, 0}})
+                .SetConstants(cmd::Bank::kFloat, (256 + 1) * 4,
+                              {stream_words.begin(), stream_words.end()})
+                .DrawVertices(boxes, PrimitiveType::kRectangleList));
+    EXPECT_THAT((std::array{FloatAt(gpu, address + 4), FloatAt(gpu, address + 20),
+                            FloatAt(gpu, address + 36)}),
+                ElementsAre(5, 0, 7))
+        << options << ": the second box covers no pixel";
+  }
+}
+
 TEST(Readback, AnExportWithoutARangeClaimsAllMemory) {
   if (!testing::Rounds(0, 1)) GTEST_SKIP() << "It uploads 512 MiB";
   TestBackend gpu;
@@ -200,6 +229,46 @@ TEST(Readback, ScaledResolvesEqualUnscaledOnes) {
     const auto scaled = ResolveNoise(options);
     for (size_t i = 0; i < expected.size(); ++i)
       EXPECT_TRUE(scaled[i] == expected[i]) << options << ", case " << i;
+  }
+}
+
+TEST(Readback, ScaledDepthComesBackWhateverFormatTheRegisterNames) {
+  TestBackend gpu({.scale_x = 2, .scale_y = 2});
+  gpu.Run(BeginScene(gpu.arena())
+              .Set(cmd::DepthStencil{.depth = xenos::CompareFunction::kAlways})
+              .DrawVertices(Box({1, 0, 2, 64}, {}, 0), PrimitiveType::kRectangleList));
+  std::vector<uint32_t> expected(64 * 64, 0xFFFFFF00);
+  for (uint32_t y = 0; y < 64; ++y) expected[y * 64 + 1] = 0;
+  for (const TextureFormat named :
+       {TextureFormat::k_24_8, TextureFormat::k_8, TextureFormat::k_32_32_32_32_FLOAT}) {
+    const cmd::Texture texture = gpu.arena().Allocate({.width = 64, .height = 64});
+    cmd::Texture destination = texture;
+    destination.format = named;
+    gpu.Run(gpu.NewStream().Resolve(destination, {.source = cmd::Copy::kDepth}));
+    EXPECT_TRUE(gpu.arena().ReadTexels(texture) == expected) << static_cast<int>(named);
+  }
+}
+
+TEST(Readback, ReachesTheEndOfMemoryAndNoFurther) {
+  constexpr uint32_t kEnd = SharedMemory::kBufferSize;
+  for (const uint32_t scale : {1u, 3u}) {
+    TestBackend gpu({.scale_x = scale, .scale_y = scale});
+    const auto last_word = [&] {
+      return *reinterpret_cast<const be_u32*>(
+          gpu.memory().TranslatePhysical(memory::PhysicalAddress{kEnd - 4}));
+    };
+    gpu.Run(BeginScene(gpu.arena())
+                .Resolve({.width = 64, .height = 64, .address = kEnd - 4096})
+                .Resolve({.width = 32, .height = 32, .address = kEnd - 4096}));
+    EXPECT_EQ(last_word(), 0xFF000000) << scale;
+
+    cmd::Stream stream = gpu.NewStream().LoadShader(ShaderType::kVertex, ExportingVertexShader());
+    for (const uint32_t element_count : {1u, 2u}) {
+      SetExportStream(stream, 0, kEnd - 16, element_count)
+          .DrawVertices({{{}, {0, 0, 0, 1}}}, PrimitiveType::kPointList);
+    }
+    gpu.Run(stream);
+    EXPECT_EQ(last_word(), std::bit_cast<uint32_t>(1.0f)) << scale;
   }
 }
 

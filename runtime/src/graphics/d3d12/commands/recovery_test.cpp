@@ -1,0 +1,194 @@
+// A device that runs out of memory, or a game that sets nonsense, may spoil a frame, but not the
+// next one; and the device is never asked for what it does not allow.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "graphics/d3d12/commands/testing/scene_parts.h"
+#include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
+#include "testing/captured_log.h"
+#include "testing/long_tests.h"
+
+namespace orvane::graphics::d3d12 {
+namespace {
+
+using xenos::PrimitiveType;
+
+// A frame that needs one of nearly everything that the backend creates on the way.
+class BusyFrame {
+ public:
+  explicit BusyFrame(TestBackend& gpu)
+      : gpu_(gpu),
+        frame_(gpu.arena().Allocate({.width = 64, .height = 64})),
+        exported_(gpu.arena().Allocate(4096, 4096)),
+        stream_(gpu.NewStream()) {
+    cmd::Arena& arena = gpu.arena();
+    const cmd::Texture between = arena.Allocate({.width = 64, .height = 64});
+    const std::vector<cmd::Vertex> fan = {{{-1, 1, 0, 1}, {0, 0, 0, 1}},
+                                          {{1, 1, 0, 1}, {1, 0, 0, 1}},
+                                          {{1, -1, 0, 1}, {1, 1, 0, 1}},
+                                          {{-1, 0, 0, 1}, {0, 1, 0, 1}}};
+    stream_ = BeginScene(arena, {.samples = xenos::MsaaSamples::k2X});
+    stream_.Set(cmd::DepthStencil{.depth = xenos::CompareFunction::kLess})
+        .LoadShader(ShaderType::kPixel, cmd::TexturePixelShader(1))
+        .Set(
+            arena.PutTexture({.width = 2, .height = 2},
+                             std::vector<uint32_t>{0xFF2040F0, 0xFF80C010, 0xFFF01080, 0xFF00FFFF}),
+            1)
+        .DrawIndexed(fan, {0, 1, 2, 3}, PrimitiveType::kTriangleFan)
+        .Resolve(between)
+        .Set(cmd::Target{})
+        .Set(between, 1)
+        .LoadShader(ShaderType::kVertex, ExportingVertexShader());
+    SetExportStream(stream_, 0, exported_, 4)
+        .DrawIndexed(fan, {0, 2, 3})
+        .Resolve(frame_)
+        .Swap(frame_);
+  }
+
+  struct Outcome {
+    bool operator==(const Outcome&) const = default;
+
+    std::vector<uint32_t> presented;
+    std::vector<uint32_t> resolved;
+    uint32_t exported;
+  };
+
+  Outcome Run() {
+    gpu_.Run(stream_);
+    gpu_.Settle();
+    return {gpu_.Presented().pixels, gpu_.arena().ReadTexels(frame_),
+            gpu_.arena().Word(exported_ + 2 * sizeof(cmd::Float4))};
+  }
+
+ private:
+  TestBackend& gpu_;
+  const cmd::Texture frame_;
+  const uint32_t exported_;
+  cmd::Stream stream_;
+};
+
+class Recovery : public ::testing::TestWithParam<BackendOptions> {};
+
+TEST_P(Recovery, TheFrameAfterAFailedCreationIsWhole) {
+  BusyFrame::Outcome expected;
+  {
+    TestBackend gpu(GetParam());
+    expected = BusyFrame(gpu).Run();
+    ASSERT_GT(std::set(expected.presented.begin(), expected.presented.end()).size(), 3u);
+  }
+  for (int failing = 1;; failing += testing::Rounds(9, 1)) {
+    TestBackend gpu(GetParam());
+    BusyFrame frame(gpu);
+    testing::CapturedLog log(log::gpu_category(), LogLevel::kWarn);
+    compat::FailDeviceCreation(failing);
+    frame.Run();
+    if (!compat::FailDeviceCreation(0)) break;
+    const std::string lines = ::testing::PrintToString(log.lines());
+    // Pipelines and render targets that have failed are not tried again.
+    const bool is_for_good =
+        ::testing::Value(lines, ::testing::ContainsRegex("pipeline|target with"));
+    EXPECT_TRUE(frame.Run() == expected || is_for_good) << failing << lines;
+    EXPECT_THAT(compat::TakeDeviceReports(), ::testing::IsEmpty()) << failing << lines;
+  }
+}
+
+// Draws of any primitive and any pair of shaders, with one register after the other spoilt.
+class Nonsense {
+ public:
+  explicit Nonsense(TestBackend& gpu) : gpu_(gpu) {
+    arena_.Allocate(16 << 20);  // For resolves that have grown wider than the scrap.
+  }
+
+  void Run() {
+    constexpr int kSpoiltRegisters = 6;
+    gpu_.Run(Prepare());
+    cmd::Stream stream = gpu_.NewStream();
+    for (int i = 0; i < kSpoiltRegisters; ++i) {
+      const uint32_t index = Pick(4)
+                                 ? kRegisters[Pick(std::size(kRegisters))]
+                                 : kTextureRegister + kTextureWords[Pick(std::size(kTextureWords))];
+      const uint32_t flipped = Pick(2) ? static_cast<uint32_t>(random_()) : 1u << Pick(32);
+      cmd::DrawCall draw = {Pick(2) ? PrimitiveType::kTriangleList : PrimitiveType{Pick(24)},
+                            Pick(9)};
+      if (Pick(2)) draw.indices = indices_[Pick(2)];
+      stream.SetRegister(index, gpu_.registers()[index] ^ flipped).Draw(draw);
+    }
+    gpu_.Run(stream);
+    gpu_.Settle();
+  }
+
+ private:
+  // Not those that say where memory is written, or how large a texture is.
+  // clang-format off
+  static constexpr uint32_t kRegisters[] = {
+      reg::PA_CL_CLIP_CNTL, reg::PA_CL_VTE_CNTL, reg::PA_CL_VPORT_XSCALE, reg::PA_CL_VPORT_YOFFSET,
+      reg::PA_CL_VPORT_ZSCALE, reg::PA_CL_VPORT_ZOFFSET, reg::PA_SC_WINDOW_OFFSET,
+      reg::PA_SC_WINDOW_SCISSOR_TL, reg::PA_SU_POINT_SIZE, reg::PA_SU_POLY_OFFSET_FRONT_OFFSET,
+      reg::PA_SU_POLY_OFFSET_FRONT_SCALE, reg::PA_SU_SC_MODE_CNTL, reg::PA_SU_VTX_CNTL,
+      reg::RB_BLENDCONTROL0, reg::RB_BLENDCONTROL1, reg::RB_COLOR_INFO, reg::RB_COLOR1_INFO,
+      reg::RB_COLORCONTROL, reg::RB_COLOR_MASK, reg::RB_DEPTHCONTROL, reg::RB_DEPTH_INFO,
+      reg::RB_MODECONTROL, reg::RB_SURFACE_INFO, reg::RB_COPY_CONTROL, reg::RB_COPY_DEST_INFO,
+      reg::SQ_CONTEXT_MISC, reg::SQ_INTERPOLATOR_CNTL, reg::SQ_PROGRAM_CNTL, reg::VGT_HOS_CNTL,
+      reg::VGT_HOS_MAX_TESS_LEVEL, reg::VGT_INDX_OFFSET, reg::VGT_OUTPUT_PATH_CNTL};
+  // clang-format on
+  static constexpr uint32_t kTextureRegister = reg::SHADER_CONSTANT_FETCH_00_0 + 6;
+  static constexpr uint32_t kTextureWords[] = {0, 1, 3, 4, 5};
+
+  static cmd::Words TwoTargetsPixelShader() {
+    using namespace ucode;
+    return Program(
+        {Alloc(AllocKind::kInterpolators), ExecEnd({Move(Color(0), R(0)), Move(Color(1), R(1))})});
+  }
+
+  cmd::Stream Prepare() {
+    cmd::Stream stream = BeginScene(arena_).Resolve(scrap_).Set(cmd::ScreenScissor{{0, 0, 64, 64}});
+    stream.Set(vertices_).Set(texture_, 1).LoadShaders(shaders_[Pick(2)], shaders_[2 + Pick(3)]);
+    SetExportStream(stream, 0, exported_, 4);
+    if (Pick(8) == 0) {
+      stream.LoadShader(Pick(2) ? ShaderType::kVertex : ShaderType::kPixel,
+                        shaders_[Pick(std::size(shaders_))]);
+    }
+    if (Pick(4) == 0) stream.Set(cmd::Tessellation{xenos::TessellationMode{Pick(4)}, 0, 2});
+    if (Pick(8) == 0) stream.Set(xenos::EdramMode::kCopy);
+    return stream;
+  }
+
+  uint32_t Pick(size_t count) { return static_cast<uint32_t>(random_() % count); }
+
+  TestBackend& gpu_;
+  cmd::Arena& arena_ = gpu_.arena();
+  std::mt19937 random_{1};
+  // Two of the vertex stage, then three of the pixel stage.
+  const cmd::Words shaders_[5] = {cmd::PlainVertexShader(), ExportingVertexShader(),
+                                  cmd::PlainPixelShader(), cmd::TexturePixelShader(1),
+                                  TwoTargetsPixelShader()};
+  const cmd::Texture texture_ = arena_.Allocate({.width = 8, .height = 8});
+  const uint32_t exported_ = arena_.Allocate(4096, 4096);
+  const cmd::VertexBuffer vertices_ = arena_.PutVertices(Box({0, 0, 8, 8}, {1, 1, 1, 1}));
+  const cmd::IndexBuffer indices_[2] = {arena_.PutIndices16({0, 1, 2, 0xFFFF, 2, 1, 0, 1}),
+                                        arena_.PutIndices32({0, 1, 2, 0xFFFFFF, 2, 1, 0, 1})};
+  const cmd::Texture scrap_ = arena_.Allocate({.width = 64, .height = 64});
+};
+
+TEST_P(Recovery, TheFrameAfterNonsenseIsWhole) {
+  TestBackend gpu(GetParam());
+  BusyFrame frame(gpu);
+  const BusyFrame::Outcome expected = frame.Run();
+  Nonsense nonsense(gpu);
+  for (int round = 0; round < testing::Rounds(15, 150); ++round) {
+    for (int i = 0; i < 10; ++i) nonsense.Run();
+    EXPECT_TRUE(frame.Run() == expected) << round;
+    EXPECT_THAT(compat::TakeDeviceReports(), ::testing::IsEmpty()) << round;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , Recovery,
+    ::testing::Values(BackendOptions{.settings = {{"swap_post_effect", "fxaa"}}},
+                      BackendOptions{.bindless = false, .scale_x = 2, .scale_y = 2},
+                      BackendOptions{.bindless = false, .interlock = true}));
+
+}  // namespace
+}  // namespace orvane::graphics::d3d12
