@@ -152,7 +152,7 @@ bool D3D12TextureCache::ClampDrawResolutionScaleToMaxSupported(
     const uint64_t area = scale_x * scale_y;
     if (area <= 1) return true;
     return provider.GetTiledResourcesTier() != D3D12_TILED_RESOURCES_TIER_NOT_SUPPORTED &&
-           std::bit_width(area * SharedMemory::kBufferSize - 1) <=
+           static_cast<uint32_t>(std::bit_width(area * SharedMemory::kBufferSize - 1)) <=
                provider.GetVirtualAddressBitsPerResource();
   };
   const bool was_supported = is_supported();
