@@ -28,7 +28,6 @@ namespace {
 
 namespace log = orvane::log;
 using orvane::filesystem::GetExecutableFolder;
-using orvane::input::X_INPUT_KEYSTROKE;
 using orvane::input::X_INPUT_STATE;
 
 // Where the game's executable lies in guest memory.
@@ -117,7 +116,7 @@ void VeyraApp::OnPostSetup() {
     log::Info(log::core_category(),
               "Hidden diagnostic run exercised the Start+Back launcher entry");
   }
-  if (input_system()) InstallMenuFilters();
+  if (input_system()) InstallMenuFilters(*input_system(), menu_->input());
 }
 
 void VeyraApp::CreateMenu() {
@@ -137,17 +136,6 @@ void VeyraApp::CreateMenu() {
                                        user_data_root(), request_open, set_fullscreen);
   log::Info(log::core_category(),
             "Controller launcher initialized through the OrvaneKit Dear ImGui host overlay");
-}
-
-// The filters share what they need of the menu: a thread of the game that does not end may still be
-// in one when the menu goes.
-void VeyraApp::InstallMenuFilters() {
-  input_system()->SetStateCallback(
-      [input = menu_->input()](uint32_t user_index, X_INPUT_STATE& state) {
-        input->FilterInputState(user_index, state);
-      });
-  input_system()->SetKeystrokeCallback(
-      [input = menu_->input()](uint32_t, X_INPUT_KEYSTROKE&) { return input->IsOpen(); });
 }
 
 void VeyraApp::InstallAutopilot() {

@@ -36,7 +36,6 @@ class VeyraApp final : public orvane::OrvaneApp {
 
  private:
   void CreateMenu();
-  void InstallMenuFilters();
   void InstallAutopilot();
 
   const DiagnosticModes modes_ = DiagnosticModes::FromEnvironment();

@@ -105,36 +105,11 @@ TEST_F(Title, AnImportedGameStartsWhateverItsSpelling) {
   EXPECT_THAT(LogUpTo("Options: "), HasSubstr("the title has changed 2"));
 }
 
-TEST_F(Title, ModsCanBeSwitchedOffAfterASaveFromTheMenu) {
-  const fs::path mods = program_ / "mods/loose";
-  std::string archive = ReadText(program_ / "game/data/cpk/EU/data.cpk");
-  fs::create_directories(mods / "data/cpk/EU");
-  WriteText(mods / "data/cpk/EU/data.cpk",
-            archive.replace(archive.find("speakers"), 8, "trumpets"));
-  EXPECT_THAT(LogUpTo("Options: "), HasSubstr("'trumpets "));
-
-  // The menu saves every variable that is not at its default.
-  WriteText(program_ / "veyra.toml",
-            "veyra_mods_enabled = false\ngame_mods_root = '" + mods.string() + "'");
-  EXPECT_THAT(LogUpTo("Options: "), HasSubstr("'speakers "));
-}
-
 TEST_F(Title, TheAutopilotsButtonsReachTheGame) {
   program_.Stay();
   program_.Start({.environment = "PYRAL_RECOMP_DEBUG_AUTOPILOT=1"});
   EXPECT_TRUE(program_.AwaitLog("Staying: player 1 holds the buttons 0010"));
   EXPECT_TRUE(program_.AwaitLog("Staying: player 1 holds the buttons 1000"));
-}
-
-TEST_F(Title, AnOpenMenuHidesThePadFromTheGame) {
-  ProgramCopy program(fs::path(VEYRA_PROGRAM).replace_filename("veyra_with_pad"));
-  WriteText(program / "script", "press 2\nmove 0 4660\n");
-  ASSERT_EQ(program.Run({.environment = "VEYRA_PAD_SCRIPT=script PYRAL_RECOMP_DEBUG_OPEN_MENU=1",
-                         .arguments = "--input_backend xinput"}),
-            0);
-  EXPECT_THAT(program.Log(), AllOf(HasSubstr("holds the buttons 0000, the stick at 0000;"),
-                                   HasSubstr("result=0x000010D2"),  // no keystroke
-                                   HasSubstr("The game ended with code 100")));
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "menu/menu_input.h"
 
+#include <orvane/input/input_system.h>
+
 #include <algorithm>
 
 namespace veyra {
@@ -53,6 +55,13 @@ void MenuInput::ForceClose() {
   open_ = false;
   open_requested_ = false;
   pending_command_ = MenuCommand::kNone;
+}
+
+void InstallMenuFilters(InputSystem& system, std::shared_ptr<MenuInput> input) {
+  system.SetStateCallback([input](uint32_t user_index, X_INPUT_STATE& state) {
+    input->FilterInputState(user_index, state);
+  });
+  system.SetKeystrokeCallback([input](uint32_t, X_INPUT_KEYSTROKE&) { return input->IsOpen(); });
 }
 
 }  // namespace veyra

@@ -10,7 +10,12 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <utility>
+
+namespace orvane::input {
+class InputSystem;
+}
 
 namespace veyra {
 
@@ -50,5 +55,9 @@ class MenuInput {
   // By user; all that are no user share the last.
   std::array<std::atomic<uint16_t>, orvane::input::kUserCount + 1> previous_buttons_{};
 };
+
+// The filters share `input`: a thread of the game that does not end may still be in one when the
+// menu goes.
+void InstallMenuFilters(orvane::input::InputSystem& system, std::shared_ptr<MenuInput> input);
 
 }  // namespace veyra

@@ -1,10 +1,16 @@
 #include "menu/menu_input.h"
 
 #include <gtest/gtest.h>
+#include <orvane/core/cvar.h>
+#include <orvane/input/input_system.h>
 
+#include <atomic>
 #include <cstring>
+#include <memory>
 #include <thread>
 #include <vector>
+
+#include "testing/virtual_pad.h"
 
 namespace veyra {
 namespace {
@@ -81,6 +87,59 @@ TEST(MenuInput, APressIsOneCommandWhileAnotherPadIsPolled) {
     command_count += input.TakeCommand() == kDown;
   }
   EXPECT_EQ(command_count, 1000);
+}
+
+TEST(MenuInput, TwoPadsDriveItFromTwoThreadsUntilItGoesInMidPoll) {
+  using orvane::input::InputSystem;
+  orvane::testing::VirtualPad pads[2];
+  orvane::cvar::SetFlagByName("input_backend", "xinput");
+  const auto owner = InputSystem::Create(/*tool_mode=*/false);
+  orvane::cvar::ResetAllFlags();
+  auto& system = static_cast<InputSystem&>(*owner);
+  std::atomic<int> request_count = 0;
+  auto input = std::make_shared<MenuInput>([&] { ++request_count; });
+  InstallMenuFilters(system, input);
+
+  std::atomic<int> poll_counts[2] = {};
+  std::atomic<uint16_t> seen[2] = {};
+  const auto poll = [&](std::stop_token stop, uint32_t user) {
+    for (X_INPUT_STATE state; !stop.stop_requested(); std::this_thread::yield()) {
+      if (system.GetState(user, &state) == 0) seen[user] = state.gamepad.buttons;
+      ++poll_counts[user];
+    }
+  };
+  const std::jthread pollers[] = {std::jthread(poll, 0), std::jthread(poll, 1)};
+  const auto await_polls = [&] {
+    for (const auto& count : poll_counts) {
+      for (const int start = count; count < start + 3;) std::this_thread::yield();
+    }
+  };
+
+  pads[1].Press(SDL_GAMEPAD_BUTTON_START);
+  pads[1].Press(SDL_GAMEPAD_BUTTON_BACK);
+  await_polls();
+  input->Open();
+  await_polls();
+  EXPECT_EQ(request_count, 1);
+  EXPECT_EQ(input->TakeCommand(), kNone);
+  pads[1].Release(SDL_GAMEPAD_BUTTON_START);
+  for (int round = 0; round < 10; ++round) {
+    pads[round % 2].Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+    for (const MenuCommand expected : {kDown, kNone}) {
+      await_polls();
+      EXPECT_EQ(input->TakeCommand(), expected);
+      EXPECT_EQ(seen[0] | seen[1], 0);
+    }
+    pads[round % 2].Release(SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+    await_polls();
+  }
+
+  system.SetStateCallback({});
+  system.SetKeystrokeCallback({});
+  input->ForceClose();
+  input.reset();
+  await_polls();
+  EXPECT_EQ(seen[1], orvane::input::X_INPUT_GAMEPAD_BACK);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include <map>
 #include <set>
 
+#include "testing/python_toml.h"
 #include "testing/temp_folder.h"
 
 namespace veyra {
@@ -112,6 +113,30 @@ TEST_F(MenuStateTest, EveryRowGoesThroughItsValuesAndSavesThemOrRefuses) {
                                    "present_fsr_quality_mode", "present_fsr_sharpness_reduction",
                                    "present_render_pass_clear", "vulkan_log_debug_messages",
                                    "vulkan_tessellation_wireframe", "vulkan_validation_enabled"));
+}
+
+TEST_F(MenuStateTest, PythonReadsTheFileWithEveryRowChanged) {
+  for (size_t tab = 0; tab < kMenuTabCount; ++tab, menu_.Process(kNextTab)) {
+    for (const MenuOption& option : menu_.options()) {
+      if (option.kind != MenuOptionKind::kAction) menu_.Process(kLeft);
+      menu_.Process(kDown);
+    }
+  }
+  std::string claim = R"(t["mnk_sensitivity"] == 0.75 and t["hid_mappings_file"] == "")";
+  for (const auto& [name, value] : Modified()) {
+    const std::string entry = "t[\"" + name + "\"]", text = '"' + value + '"';
+    switch (cvar::FindFlag(name)->type) {
+      case cvar::FlagType::Bool:
+        claim += " and " + entry + (value == "true" ? " is True" : " is False");
+        break;
+      case cvar::FlagType::String:
+        claim += " and " + entry + " == " + text;
+        break;
+      default:
+        claim += " and " + entry + " == " + value;
+    }
+  }
+  EXPECT_TRUE(PythonFinds(config_, claim + " and len(t) > 80"));
 }
 
 TEST_F(MenuStateTest, PresetsLeaveTheirValues) {

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 #include <orvane/core/cvar.h>
 #include <orvane/platform/filesystem.h>
+#include <orvane/system/xam/xuid.h>
 
-#include <charconv>
 #include <optional>
 #include <string>
 
@@ -30,13 +30,12 @@ std::optional<fs::path> FindSaveBelow(const fs::path& folder) {
 
 std::optional<fs::path> FindSave(const fs::path& root) {
   if (root.empty()) return std::nullopt;
-  std::string xuid = orvane::cvar::GetFlagValue("user_profile_xuid");
-  if (xuid.starts_with("0x") || xuid.starts_with("0X")) xuid.erase(0, 2);
-  uint64_t number = 0;
-  std::from_chars(xuid.data(), xuid.data() + xuid.size(), number, 16);
-  const auto own =
-      FindSaveBelow(orvane::filesystem::SpellAsOnDisk(root / fmt::format("{:016X}", number)));
-  return own ? own : FindSaveBelow(root);
+  if (const auto xuid =
+          orvane::system::xam::ParseXuid(orvane::cvar::GetFlagValue("user_profile_xuid"))) {
+    const fs::path folder = orvane::filesystem::SpellAsOnDisk(root / fmt::format("{:016X}", *xuid));
+    if (const auto own = FindSaveBelow(folder)) return own;
+  }
+  return FindSaveBelow(root);
 }
 
 fs::path FreeBackupName(const fs::path& folder) {

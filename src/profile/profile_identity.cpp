@@ -7,9 +7,9 @@
 #include <orvane/core/toml_file.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/xam/user_profile.h>
+#include <orvane/system/xam/xuid.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cstdlib>
 #include <fstream>
@@ -23,6 +23,8 @@ namespace cvar = orvane::cvar;
 namespace fs = std::filesystem;
 namespace log = orvane::log;
 using orvane::filesystem::PathToUtf8;
+using orvane::system::xam::IsPlayerXuid;
+using orvane::system::xam::ParseXuid;
 using orvane::system::xam::UserProfile;
 
 constexpr std::string_view kProfileFile = "profile.toml";
@@ -41,23 +43,14 @@ std::string FormatId(uint64_t id) {
   return fmt::format("{:016X}", id);
 }
 
-std::optional<uint64_t> ParseXuid(std::string_view text) {
-  if (text.starts_with("0x") || text.starts_with("0X")) text.remove_prefix(2);
-  const char* const end = text.data() + text.size();
-  uint64_t xuid = 0;
-  const auto [stop, error] = std::from_chars(text.data(), end, xuid, 16);
-  return error == std::errc() && stop == end ? std::optional(xuid) : std::nullopt;
-}
-
 bool IsNameCharacter(char c) {
   return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == ' ' ||
          c == '_' || c == '-';
 }
 
 bool IsValid(const ProfileIdentity& identity) {
-  constexpr uint64_t kGuestAccountBits = 0x00C0000000000000;
-  return identity.name == SanitizeProfileName(identity.name) && identity.xuid != 0 &&
-         identity.xuid != UserProfile::kFallbackXuid && (identity.xuid & kGuestAccountBits) == 0;
+  return identity.name == SanitizeProfileName(identity.name) && IsPlayerXuid(identity.xuid) &&
+         identity.xuid != UserProfile::kFallbackXuid;
 }
 
 // Only the profile's own keys count: the file may have come with somebody else's saves.

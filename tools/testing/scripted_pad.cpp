@@ -5,8 +5,12 @@
 //   release 0
 //   move 1 -32768
 //
+// The line "look" saves what the window has presented last, as presented.png.
+//
 // What the file holds at the start is done before the program begins; lines added later follow.
 // Every request to the motors goes to the output as "motors 4000 8000".
+#include <compat/device.h>
+
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -28,6 +32,11 @@ struct Script {
         file.clear();
         file.seekg(start);
         return;
+      }
+      if (text == "look") {
+        compat::SaveImage(compat::LastPresentedImage(), "presented.new");
+        std::rename("presented.new", "presented.png");
+        continue;
       }
       std::string verb;
       int control = 0;

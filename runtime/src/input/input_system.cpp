@@ -107,7 +107,7 @@ X_RESULT InputSystem::GetState(uint32_t user_index, X_INPUT_STATE* out) {
   };
   const X_RESULT otherwise = AskInOrder(drivers_, merge, [](X_RESULT) { return false; });
   if (!merged) return otherwise;
-  if (const StateCallback callback = state_callback_.Get()) callback(user_index, *merged);
+  if (const auto callback = state_callback_.Get()) (*callback)(user_index, *merged);
   if (out) *out = *merged;
   return X_ERROR_SUCCESS;
 }
@@ -117,8 +117,8 @@ X_RESULT InputSystem::GetKeystroke(uint32_t user_index, uint32_t flags, X_INPUT_
       drivers_, [&](InputDriver& driver) { return driver.GetKeystroke(user_index, flags, out); },
       [](X_RESULT answer) { return IsSuccess(answer) || answer == X_ERROR_EMPTY; });
   if (!IsSuccess(result) || !out) return result;
-  const KeystrokeCallback callback = keystroke_callback_.Get();
-  return callback && callback(user_index, *out) ? X_ERROR_EMPTY : X_ERROR_SUCCESS;
+  const auto callback = keystroke_callback_.Get();
+  return callback && (*callback)(user_index, *out) ? X_ERROR_EMPTY : X_ERROR_SUCCESS;
 }
 
 }  // namespace orvane::input

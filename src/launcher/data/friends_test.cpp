@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "launcher/data/testing/python_toml.h"
 #include "testing/hardships.h"
+#include "testing/python_toml.h"
 #include "testing/temp_folder.h"
 
 namespace veyra {

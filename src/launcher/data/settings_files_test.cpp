@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "launcher/data/testing/python_toml.h"
+#include "testing/python_toml.h"
 #include "testing/temp_folder.h"
 
 namespace veyra {

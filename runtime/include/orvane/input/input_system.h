@@ -47,21 +47,23 @@ class InputSystem final : public system::IInputSystem {
   X_RESULT GetKeystroke(uint32_t user_index, uint32_t flags, X_INPUT_KEYSTROKE* out);
 
  private:
+  // Calls share the function: a copy of it for each poll would allocate.
   template <typename Callback>
   class Replaceable {
    public:
     void Set(Callback callback) {
+      auto shared = callback ? std::make_shared<const Callback>(std::move(callback)) : nullptr;
       std::lock_guard lock(mutex_);
-      callback_.swap(callback);
+      callback_.swap(shared);
     }
-    Callback Get() {
+    std::shared_ptr<const Callback> Get() {
       std::lock_guard lock(mutex_);
       return callback_;
     }
 
    private:
     std::mutex mutex_;
-    Callback callback_;
+    std::shared_ptr<const Callback> callback_;
   };
 
   std::vector<std::unique_ptr<InputDriver>> drivers_;

@@ -6,8 +6,8 @@
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/content_manager.h>
 #include <orvane/system/xam/user_profile.h>
+#include <orvane/system/xam/xuid.h>
 
-#include <charconv>
 #include <span>
 
 ORVANE_CVAR(std::string, user_profile_name, "User", "Profile",
@@ -21,8 +21,6 @@ ORVANE_CVAR(std::string, user_profile_machine, "", "Profile",
 
 namespace orvane::system::xam {
 namespace {
-
-constexpr uint64_t kGuestAccountBits = 0x00C0000000000000;
 
 constexpr std::pair<uint32_t, uint32_t> kDefaultIntegers[] = {
     {0x10040002, 0},   {0x10040003, 3},          {0x10040004, 0},          {0x10040005, 0},
@@ -39,13 +37,7 @@ constexpr uint32_t kTitleSettings[] = {0x63E83FFF, 0x63E83FFE, 0x63E83FFD};
 
 uint64_t ConfiguredXuid() {
   const std::string text = cvars::user_profile_xuid();
-  const size_t prefix = text.starts_with("0x") || text.starts_with("0X") ? 2 : 0;
-  const char* const end = text.data() + text.size();
-  uint64_t xuid = 0;  // stays so when there is no number, or too large a one
-  if (std::from_chars(text.data() + prefix, end, xuid, 16).ptr == end && xuid != 0 &&
-      (xuid & kGuestAccountBits) == 0) {
-    return xuid;
-  }
+  if (const uint64_t xuid = ParseXuid(text).value_or(0); IsPlayerXuid(xuid)) return xuid;
   log::Warn(log::sys_category(),
             "Configured profile XUID '{}' is invalid; using the fallback identity", text);
   return UserProfile::kFallbackXuid;
