@@ -146,6 +146,7 @@ void MenuView::DrawTabBar(int tabs_per_row) const {
     const bool is_current = tab == state_.tab();
     if (i % tabs_per_row != 0) ImGui::SameLine(0, kGap);
     ImGui::PushStyleVar(ImGuiStyleVar_FrameRounding, 5);
+    ImGui::PushStyleVar(ImGuiStyleVar_SelectableTextAlign, {0.5f, 0.5f});
     ImGui::PushStyleColor(ImGuiCol_Header,
                           is_current ? ImVec4(0.29f, 0.25f, 0.22f, 0.98f) : ImVec4());
     ImGui::PushStyleColor(ImGuiCol_HeaderHovered, {0.24f, 0.22f, 0.20f, 0.92f});
@@ -159,7 +160,7 @@ void MenuView::DrawTabBar(int tabs_per_row) const {
                                                 ImGui::GetColorU32({1, 0.45f, 0.12f, pulse}), 2);
     }
     ImGui::PopStyleColor(3);
-    ImGui::PopStyleVar();
+    ImGui::PopStyleVar(2);
   }
 }
 
