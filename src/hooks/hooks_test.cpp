@@ -335,6 +335,28 @@ TEST_F(Hooks, AMemberWhoJoinsTwiceHasOneSlotAndCountsOnce) {
   EXPECT_FALSE(ShouldSkipDuplicateSystemLinkMember(base(), lobby, record, 0));
 }
 
+TEST_F(Hooks, RepairWithoutALogToo) {
+  orvane::SetCategoryLevel(orvane::log::core_category(), LogLevel::kOff);
+  const Flow flow = NewFlow(1);
+  Call(stand_in::StepFlow, flow.address);
+  EXPECT_EQ(flow.state(), 3u);
+  EXPECT_EQ(flow.TakeFlags(), 0x1000u);
+
+  const uint32_t connection = New();
+  Write(connection + 0x18, kSystemLinkHandshake);
+  Store<uint16_t>(base(), connection + 0x418, 24);
+  StripSystemLinkCompatibilityHandshake(base(), connection);
+  EXPECT_EQ(Read(connection, 0x420), Bytes(0x420));
+
+  const uint32_t lobby = PutLobby(New()), record = New();
+  SetIdentity(record, kBert);
+  SetWord(record + 0x54, 4001);
+  Call(stand_in::ReplicateJoin, lobby, record);
+  EXPECT_EQ(Word(lobby + 0x174C), 2u);
+  EXPECT_EQ(Word(Slot(lobby, 7) + 0xF0), 4001u);
+  EXPECT_THAT(NewLines(), SizeIs(0));
+}
+
 TEST_F(Hooks, TheMediaCheckWaitsOnlyWhenAskedTo) {
   const struct {
     int line;
