@@ -24,23 +24,37 @@ ColorTarget::ColorTarget(const TargetView& view, const D3D12_RENDER_TARGET_BLEND
 }
 
 void ColorTarget::Write(std::span<const Quad> quads, const Lanes* color) const {
-  const TexelFunctions& functions = BestTexels();
   const shader::LaneMask lanes = shader::FirstLanes(4 * static_cast<int>(quads.size()));
   Coverage covered = 0;
   for (const Quad& quad : quads) covered |= quad.coverage;
   PackedTexels texels;
-  if (!is_blended_) functions.pack(format_, color, lanes, texels.data());
+  if (!is_blended_) BestTexels().pack(format_, color, lanes, texels.data());
   for (uint32_t sample = 0; sample < memory_.sample_count(); ++sample) {
     if (!PixelsOf(covered, sample)) continue;
     if (is_blended_) {
-      shader::LaneValues colors;
       ReadSample(quads, sample, texels);
-      functions.unpack(format_, texels.data(), lanes, colors.data());
-      BestPixelFunctions().blend(blending_, color, lanes, colors.data());
-      functions.pack(format_, colors.data(), lanes, texels.data());
+      Blend(color, lanes, texels);
     }
     WriteSample(quads, sample, texels);
   }
+}
+
+void ColorTarget::Write(const Block& block, const Lanes* color) const {
+  PackedTexels texels;
+  if (is_blended_) {
+    memory_.Read(block, texels[0]);
+    Blend(color, shader::kAllLanes, texels);
+  } else {
+    BestTexels().pack(format_, color, shader::kAllLanes, texels.data());
+  }
+  memory_.Write(block, texels[0]);
+}
+
+void ColorTarget::Blend(const Lanes* color, shader::LaneMask lanes, PackedTexels& texels) const {
+  shader::LaneValues colors;
+  BestTexels().unpack(format_, texels.data(), lanes, colors.data());
+  BestPixelFunctions().blend(blending_, color, lanes, colors.data());
+  BestTexels().pack(format_, colors.data(), lanes, texels.data());
 }
 
 void ColorTarget::ReadSample(std::span<const Quad> quads, uint32_t sample,

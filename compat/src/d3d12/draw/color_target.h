@@ -26,8 +26,13 @@ class ColorTarget {
   // The lanes belong to the quads in their order; `color` has the lanes of each component. Where
   // colours are blended, no two quads may cover the same sample.
   void Write(std::span<const Quad> quads, const shader::Lanes* color) const;
+  // A faster way for the usual targets.
+  bool takes_blocks() const { return memory_.has_word_pixels() && write_mask_[0] == ~0u; }
+  void Write(const Block& block, const shader::Lanes* color) const;
 
  private:
+  // The texels are the old ones before.
+  void Blend(const shader::Lanes* color, shader::LaneMask lanes, PackedTexels& texels) const;
   void ReadSample(std::span<const Quad> quads, uint32_t sample, PackedTexels& texels) const;
   void WriteSample(std::span<const Quad> quads, uint32_t sample, const PackedTexels& texels) const;
 

@@ -44,6 +44,7 @@ inline InputPlace PlaceOf(dxbc::InterpolationMode mode) {
 
 // For the quads of one run, whose primitive has the same values in all lanes. Its first and last
 // part may be shared with other runs.
+template <bool kHasAllLanes>
 class Interpolator {
  public:
   Interpolator(const InterpolationRequest& request, const QuadRun& run, int first_quad)
@@ -53,8 +54,8 @@ class Interpolator {
         lanes_(FirstLanes(4 * run.end) & kAllLanes << (4 * first_quad)) {}
 
   void Run() {
-    ForEachPart(lanes_, [&](int part) {
-      is_own_[part] = MaskOf(LanesOfPart(lanes_, part));
+    ForEachOwnPart([&](int part) {
+      if (!kHasAllLanes) is_own_[part] = MaskOf(LanesOfPart(lanes_, part));
       FindWeights(part);
       SetSystemInputs(part);
     });
@@ -63,6 +64,12 @@ class Interpolator {
 
  private:
   bool is_one_sample() const { return request_.sample < kSamplesPerPixel; }
+
+  template <typename Function>
+  void ForEachOwnPart(Function function) const {
+    if (!kHasAllLanes) return ForEachPart(lanes_, function);
+    for (int part = 0; part < kParts; ++part) function(part);
+  }
 
   // The member at that offset of each lane's quad.
   template <size_t kOffset>
@@ -137,6 +144,7 @@ class Interpolator {
 
   template <typename T>
   void Set(Lanes& target, int part, T values) const {
+    if (kHasAllLanes) return Store(target, part, values);
     Store(target, part, Select(is_own_[part], (Words)values, Load<Words>(target, part)));
   }
 
@@ -164,7 +172,7 @@ class Interpolator {
     if (place == kNowhere) {
       // Perhaps it is no float, so that not a bit may change.
       const uint32_t value = *reinterpret_cast<const uint32_t*>(&primitive_.provoking[link.index]);
-      return ForEachPart(lanes_, [&](int part) { Set(target, part, Broadcast(value)); });
+      return ForEachOwnPart([&](int part) { Set(target, part, Broadcast(value)); });
     }
     if (!request_.has_centroids && place == kCentroid) place = kCenter;
     if (!request_.has_centroids && place == kDeepCentroid) place = kDeepCenter;
@@ -183,8 +191,10 @@ class Interpolator {
 };
 
 [[gnu::flatten]] inline void Interpolate(const InterpolationRequest& request) {
+  if (request.runs[0].end == kQuadCount)
+    return Interpolator<true>(request, request.runs[0], 0).Run();
   for (int i = 0; i < request.run_count; ++i) {
-    Interpolator(request, request.runs[i], i ? request.runs[i - 1].end : 0).Run();
+    Interpolator<false>(request, request.runs[i], i ? request.runs[i - 1].end : 0).Run();
   }
 }
 

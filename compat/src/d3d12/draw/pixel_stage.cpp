@@ -1,5 +1,6 @@
 #include "pixel_stage.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace compat::d3d12 {
@@ -16,6 +17,7 @@ void PixelStage::Begin(const DrawCall& draw) {
     if (pipeline_->sample_mask >> i & 1) allowed_samples_ |= 15u << (4 * i);
   }
   has_color_ = false;
+  shades_blocks_whole_ = false;
   keeps_order_ = pipeline_->writes_memory;
   if (!pipeline_->pixel) return;
   resources_.Set(*draw.arguments, pipeline_->pixel);
@@ -28,6 +30,22 @@ void PixelStage::Begin(const DrawCall& draw) {
     has_color_ |= targets_[i].is_written();
     keeps_order_ |= targets_[i].is_blended();
   }
+  shades_blocks_whole_ = MayShadeBlocksWhole();
+}
+
+bool PixelStage::MayShadeBlocksWhole() const {
+  const Coverage whole = WholePixels(15, pipeline_->raster_samples);
+  if (depth_stencil_.is_tested() || draw_->sample_counter || pipeline_->runs_per_sample ||
+      whole & ~allowed_samples_) {
+    return false;
+  }
+  // Shaders that write a framebuffer of their own leave nothing to do.
+  if (!has_color_) return true;
+  const auto takes_blocks = [](const ColorTarget& target) {
+    return !target.is_written() || target.takes_blocks();
+  };
+  return !pipeline_->pixel.program->may_discard && !pipeline_->coverage_output &&
+         std::all_of(targets_.begin(), targets_.begin() + pipeline_->target_count, takes_blocks);
 }
 
 void PixelStage::End() {
@@ -53,8 +71,35 @@ uint8_t& PixelStage::WaitingPixels(const Quad& quad) {
   return waiting_pixels_[(quad.y & (kTileSize - 1)) / 2][(quad.x & (kTileSize - 1)) / 2];
 }
 
-void PixelStage::AddQuads(std::span<const Quad> quads) {
+void PixelStage::Add(std::span<const Quad> quads, std::span<const Block> blocks) {
   const Weights weights = FindWeights(*primitive_, tile_x_, tile_y_);
+  AddQuads(quads, weights);
+  if (blocks.empty()) return;
+  if (shades_blocks_whole_) return ShadeBlocksWhole(blocks, weights);
+  for (const Block& block : blocks) {
+    Quad listed[Block::kQuadCount];
+    block.ListQuads(pipeline_->raster_samples, listed);
+    AddQuads(listed, weights);
+  }
+}
+
+void PixelStage::ShadeBlocksWhole(std::span<const Block> blocks, const Weights& weights) {
+  static_assert(Block::kQuadCount == kQuadCount);
+  Shade();
+  runs_[run_count_++] = {primitive_, weights, kQuadCount};
+  for (const Block& block : blocks) {
+    block.ListQuads(pipeline_->raster_samples, quads_);
+    SetInputs(kSamplesPerPixel);
+    executor_.Run(shader::kAllLanes, shader::kAllLanes);
+    for (uint32_t i = 0; i < pipeline_->target_count && has_color_; ++i) {
+      if (targets_[i].is_written())
+        targets_[i].Write(block, &executor_.lanes(pipeline_->color_outputs[i]));
+    }
+  }
+  run_count_ = 0;
+}
+
+void PixelStage::AddQuads(std::span<const Quad> quads, const Weights& weights) {
   const DepthPlane plane =
       depth_stencil_.is_tested() ? depth_stencil_.FindPlane(*primitive_, weights) : DepthPlane();
   const bool is_tested_early = depth_stencil_.is_tested() && pipeline_->tests_early;

@@ -19,7 +19,11 @@ class PixelStage final : public QuadSink {
   void End();
 
  private:
-  void AddQuads(std::span<const Quad> quads) override;
+  void Add(std::span<const Quad> quads, std::span<const Block> blocks) override;
+  void AddQuads(std::span<const Quad> quads, const Weights& weights);
+  // Whether nothing can keep the samples of a block from their targets.
+  bool MayShadeBlocksWhole() const;
+  void ShadeBlocksWhole(std::span<const Block> blocks, const Weights& weights);
   uint8_t& WaitingPixels(const Quad& quad);
   // Runs the shader for the quads that wait.
   void Shade();
@@ -41,6 +45,7 @@ class PixelStage final : public QuadSink {
   bool has_color_ = false;
   // What an earlier primitive does to a pixel has to be seen by the later one.
   bool keeps_order_ = false;
+  bool shades_blocks_whole_ = false;
   uint64_t passed_samples_ = 0;
 
   // The primitive at hand.

@@ -10,9 +10,8 @@
 namespace compat::d3d12 {
 namespace {
 
-constexpr int kBlockSize = 8;
-
-constexpr int kQuadsPerSide = kBlockSize / 2;
+constexpr int kBlockSize = Block::kSize;
+constexpr int kQuadsPerSide = Block::kQuadsPerSide;
 
 // A bit for each pixel of a block: quad by quad, and the quads row by row.
 using BlockPixels = uint64_t;
@@ -135,6 +134,8 @@ void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, in
   constexpr int kLast = kBlockSize - 1;
   Quad quads[kTileSize * kTileSize / 4];
   Quad* end = quads;
+  Block blocks[std::size(quads) / Block::kQuadCount];
+  size_t block_count = 0;
   for (int y = area.top & -kBlockSize; y < area.bottom; y += kBlockSize) {
     for (int x = area.left & -kBlockSize; x < area.right; x += kBlockSize) {
       int32_t base[3];
@@ -150,6 +151,10 @@ void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, in
       }
       if (is_outside) continue;
       const BlockPixels wanted = PixelsWithin(area, x, y);
+      if (is_inside && wanted == ~BlockPixels{0}) {
+        blocks[block_count++] = {x, y};
+        continue;
+      }
       BlockPixels covered[kSamples];
       for (uint32_t sample = 0; sample < kSamples; ++sample) {
         covered[sample] = wanted;
@@ -161,7 +166,7 @@ void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, in
       end = ListQuads<kSamples>(covered, x, y, end);
     }
   }
-  if (end != quads) sink.AddQuads({quads, end});
+  if (end != quads || block_count) sink.Add({quads, end}, {blocks, block_count});
 }
 
 // A line covers the pixels whose diamonds it leaves: |x| + |y| < 1/2 from their centers. Along its
@@ -240,7 +245,7 @@ void RasterizeLine(const Primitive& line, const Area& area, uint32_t samples, Qu
       if (pixels[i]) quads[count++] = {quad_x[i], quad_y[i], WholePixels(pixels[i], samples)};
     }
   }
-  if (count) sink.AddQuads({quads, count});
+  if (count) sink.Add({quads, count});
 }
 
 }  // namespace
@@ -305,7 +310,7 @@ void Rasterize(const Primitive& primitive, int tile_x, int tile_y, uint32_t samp
       // Exactly one pixel.
       const uint32_t pixel = 1u << ((area.left & 1) + 2 * (area.top & 1));
       const Quad quad = {area.left & ~1, area.top & ~1, WholePixels(pixel, samples)};
-      sink.AddQuads({&quad, 1});
+      sink.Add({&quad, 1});
     }
   }
 }

@@ -4,6 +4,7 @@
 // a pixel, and edges are computed exactly.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <span>
 
@@ -42,6 +43,27 @@ struct alignas(16) Quad {
   Coverage coverage;
 };
 
+// A square of pixels, at multiples of its size, of which every sample is covered.
+struct Block {
+  static constexpr int kSize = 8;
+  static constexpr int kQuadsPerSide = kSize / 2;
+  static constexpr int kQuadCount = kQuadsPerSide * kQuadsPerSide;
+
+  // Row by row.
+  void ListQuads(uint32_t sample_count, Quad* quads) const {
+    // Whole, or the vectors that read them would have to wait for their members.
+    typedef int Members __attribute__((vector_size(sizeof(Quad))));
+    const Members first = {x, y, static_cast<int>(WholePixels(15, sample_count))};
+#pragma GCC unroll 16
+    for (int i = 0; i < kQuadCount; ++i) {
+      quads[i] = std::bit_cast<Quad>(first + Members{i % kQuadsPerSide * 2, i / kQuadsPerSide * 2});
+    }
+  }
+
+  int x;
+  int y;
+};
+
 // How much the second and third vertex weigh at a pixel's center, as planes over the screen.
 struct Weights {
   // At the origin, and the change per pixel to the right and down.
@@ -56,7 +78,8 @@ Weights FindWeights(const Primitive& primitive, int tile_x, int tile_y);
 class QuadSink {
  public:
   virtual ~QuadSink() = default;
-  virtual void AddQuads(std::span<const Quad> quads) = 0;
+  // All that a primitive covers of a tile. No pixel comes twice.
+  virtual void Add(std::span<const Quad> quads, std::span<const Block> blocks = {}) = 0;
 };
 
 // The pixels of the tile that the primitive may cover.

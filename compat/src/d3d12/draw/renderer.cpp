@@ -78,6 +78,12 @@ void Renderer::DrawParts(std::span<const Part> parts) {
 
   Area tiles;
   for (const PrimitiveChunk& chunk : chunks_) tiles.Include(chunk.tiles);
+  parts_of_rows_.resize(std::max<size_t>(parts_of_rows_.size(), tiles.bottom));
+  for (std::vector<uint32_t>& row : parts_of_rows_) row.clear();
+  for (uint32_t i = 0; i < chunks_.size(); ++i) {
+    for (int y = chunks_[i].tiles.top; y < chunks_[i].tiles.bottom; ++y)
+      parts_of_rows_[y].push_back(i);
+  }
   const int width = tiles.right - tiles.left;
   const int tile_count = width * (tiles.bottom - tiles.top);
   workers_.Run(static_cast<uint32_t>(tile_count), [&](int worker, uint32_t number) {
@@ -87,10 +93,10 @@ void Renderer::DrawParts(std::span<const Part> parts) {
   for (const auto& stages : stages_) stages->geometry.Clear();
 }
 
-void Renderer::DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y) {
+void Renderer::DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y) const {
   constexpr uint32_t kNoDraw = ~0u;
   uint32_t draw = kNoDraw;
-  for (size_t i = 0; i < parts.size(); ++i) {
+  for (const uint32_t i : parts_of_rows_[y]) {
     const std::span<const uint32_t> numbers = chunks_[i].At(x, y);
     if (numbers.empty()) continue;
     if (parts[i].draw != draw) {

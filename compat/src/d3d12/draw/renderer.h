@@ -55,7 +55,7 @@ class Renderer {
 
   void DivideIntoParts();
   void DrawParts(std::span<const Part> parts);
-  void DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y);
+  void DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y) const;
 
   Workers& workers_;
   std::vector<std::unique_ptr<Stages>> stages_;
@@ -64,6 +64,8 @@ class Renderer {
   uint64_t primitive_count_ = 0;
   std::vector<Part> parts_;
   std::vector<PrimitiveChunk> chunks_;  // By part.
+  // By row of tiles: the parts that reach into it.
+  std::vector<std::vector<uint32_t>> parts_of_rows_;
 };
 
 }  // namespace compat::d3d12

@@ -62,15 +62,49 @@ class TargetMemory {
     _mm_storeu_si64(below, _mm_unpackhi_epi64((__m128i)values, (__m128i)values));
   }
 
+  // The same for all quads of a block, where pixels are single words.
+  bool has_word_pixels() const { return texel_size_ == 4 && sample_count_ == 1; }
+  void Read(const Block& block, shader::Lanes& texels) const {
+    ForEachTwoQuads(block, [&](int number, __m128i* upper_place, __m128i* lower_place) {
+      const __m128i upper = _mm_loadu_si128(upper_place);
+      const __m128i lower = _mm_loadu_si128(lower_place);
+      shader::Store(texels, number, (Words)_mm_unpacklo_epi64(upper, lower));
+      shader::Store(texels, number + 1, (Words)_mm_unpackhi_epi64(upper, lower));
+    });
+  }
+  void Write(const Block& block, const shader::Lanes& texels) const {
+    ForEachTwoQuads(block, [&](int number, __m128i* upper_place, __m128i* lower_place) {
+      const auto left = (__m128i)shader::Load<Words>(texels, number);
+      const auto right = (__m128i)shader::Load<Words>(texels, number + 1);
+      _mm_storeu_si128(upper_place, _mm_unpacklo_epi64(left, right));
+      _mm_storeu_si128(lower_place, _mm_unpackhi_epi64(left, right));
+    });
+  }
+
  private:
+  // With the number of the first, and the places of their two rows.
+  template <typename Function>
+  void ForEachTwoQuads(const Block& block, Function function) const {
+    uint8_t* const first = FirstOf({block.x, block.y, 0}, 0, 0);
+    const size_t row_size = row_size_;
+#pragma GCC unroll 8
+    for (int i = 0; i < Block::kQuadCount; i += 2) {
+      uint8_t* const upper = first + i / Block::kQuadsPerSide * 2 * row_size +
+                             i % Block::kQuadsPerSide * 2 * sizeof(uint32_t);
+      function(i, reinterpret_cast<__m128i*>(upper), reinterpret_cast<__m128i*>(upper + row_size));
+    }
+  }
+
   uint8_t* FirstOf(const Quad& quad, uint32_t sample, uint32_t word) const {
     return texels_ + row_size_ * static_cast<uint32_t>(quad.y) +
            static_cast<uint32_t>(quad.x) * pixel_size_ + sample * texel_size_ + word * 4;
   }
-  bool IsInside(const Quad& quad) const { return quad.x + 1 < width_ && quad.y + 1 < height_; }
+  bool IsInside(const Quad& quad) const {
+    return quad.x + 1 < width_ && quad.y + 1 < height_;
+  }
   // Mostly pixels are single words: then two of them can be moved at once.
   bool HasPairs(const Quad& quad) const {
-    return texel_size_ == 4 && sample_count_ == 1 && IsInside(quad);
+    return has_word_pixels() && IsInside(quad);
   }
 
   // Calls the function with the number, the offset and the size of each word that is there.

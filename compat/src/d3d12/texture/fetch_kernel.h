@@ -46,9 +46,19 @@ struct Bounds {
   uint32_t bottom;
 };
 
+// Whether all lanes count, and follow each other in one row, as the threads of compute shaders do.
+inline bool IsRow(Words columns, Words rows, uint32_t lanes) {
+  const Words is_in_place =
+      (Words)(columns - kLaneNumbers == columns[0]) & (Words)(rows == rows[0]);
+  return (SignBits(is_in_place) & lanes) == LanesOfPart(kAllLanes, 0);
+}
+
 template <int kSide>
 inline Bounds FindBounds(const Words (&columns)[kSide], const Words (&rows)[kSide],
                          uint32_t lanes) {
+  if (kSide == 1 && IsRow(columns[0], rows[0], lanes)) {
+    return {columns[0][0], rows[0][0], columns[0][0] + kVectorWidth - 1, rows[0][0]};
+  }
   // Both coordinates in one word, and the greatest as the least of their complements.
   typedef uint16_t Halves __attribute__((vector_size(kVectorBytes)));
   const auto least = [](Words a, Words b) {

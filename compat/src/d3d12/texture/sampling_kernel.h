@@ -336,12 +336,31 @@ inline bool HasNoChoice(const Access& access) {
          access.sampler.magnifies_linearly == access.sampler.minifies_linearly;
 }
 
+// As in the plain areas of an interface, which are drawn with one texel.
+inline bool IsOnePlace(const TextureAccess& request) {
+  const Lanes& u = *request.coordinates[0];
+  const Lanes& v = *request.coordinates[1];
+  if (request.lanes != kAllLanes || u.words[0] != u.words[kLaneCount - 1]) return false;
+  Words differences{};
+  for (int part = 0; part < kParts; ++part) {
+    differences |= (Load<Words>(u, part) ^ u.words[0]) | (Load<Words>(v, part) ^ v.words[0]);
+  }
+  return !SignBits((Words)(differences != 0));
+}
+
 inline void SampleOnlyLevel(const Access& access, const TextureAccess& request) {
-  SampleParts(access, request, [&](int part, uint32_t lanes, Floats* texel) {
+  const auto read = [&](int part, uint32_t lanes, Floats* texel) {
     const Floats coordinates[3] = {Load<Floats>(*request.coordinates[0], part),
                                    Load<Floats>(*request.coordinates[1], part)};
     ReadLevel(access, 0, 0, access.sampler.magnifies_linearly, coordinates, lanes, texel);
-  });
+  };
+  if (!IsOnePlace(request)) return SampleParts(access, request, read);
+  Floats texel[4];
+  read(0, LanesOfPart(kAllLanes, 0), texel);
+  for (int i = 0; i < 4; ++i) {
+    const Floats value = MapComponent(access.view, texel, i);
+    for (int part = 0; part < kParts; ++part) Store((*request.texels)[i], part, value);
+  }
 }
 
 inline void SampleLevel(const TextureView& view, const Sampler& sampler,

@@ -219,7 +219,8 @@ constexpr DXGI_FORMAT kSampledFormats[] = {
     DXGI_FORMAT_R16G16B16A16_SNORM, DXGI_FORMAT_B5G6R5_UNORM, DXGI_FORMAT_BC3_UNORM,
     DXGI_FORMAT_R32G32B32A32_FLOAT};
 
-// A random access whose lanes lie on the texels of a row, near each other, or anywhere.
+// A random access whose lanes lie on the texels of a row, in one place, near each other, or
+// anywhere.
 struct Sampling : Operands {
   explicit Sampling(uint32_t seed) {
     std::mt19937 random(seed);
@@ -238,7 +239,7 @@ struct Sampling : Operands {
     has_level = random() % 3 == 0;
     if (random() % 2) lanes = LaneMask{random()} << 32 | random();
     if (random() % 2) components = 1 + random() % 15;
-    constexpr float kSpreads[] = {0, 0.03f, 0.15f, 3};
+    constexpr float kSpreads[] = {0, 1e-12f, 1e-3f, 0.03f, 0.15f, 3};
     const float spread = kSpreads[random() % std::size(kSpreads)];
     for (int i = 0; i < 3; ++i) {
       const float size = i ? NoiseTexture::kHeight : NoiseTexture::kWidth;

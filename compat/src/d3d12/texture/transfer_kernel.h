@@ -83,8 +83,7 @@ void WriteTexels(const LevelTexels& level, Words x, Words y, uint32_t lanes,
     return level.texels + (size_t{y[lane]} * level.row_length + x[lane]) * kSize;
   };
   if constexpr (kSize == 4 || kSize == 8) {
-    const uint32_t in_row = SignBits((Words)(x - kLaneNumbers == x[0]) & (Words)(y == y[0]));
-    if ((in_row & lanes) == LanesOfPart(kAllLanes, 0)) return WriteRow(texels, place(0));
+    if (IsRow(x, y, lanes)) return WriteRow(texels, place(0));
   }
   ForEachLane(lanes, [&](int lane) {
     uint32_t words[RawTexels<kSize>::kWordCount];

@@ -9,13 +9,13 @@ void FindLevel(const TextureView& view, uint32_t level, uint32_t slice, LevelTex
   const Resource& texture = *view.texture;
   const uint32_t index = view.first_level + level;
   const Level& found = texture.readable_layout().level(index);
-  const uint32_t texel_size = view.format->block_size;
+  const uint32_t row_length = found.row_size / view.format->block_size;
   texels = {.texels = texture.ReadableTexels(index, view.first_slice + slice),
             .width = found.width,
             .height = found.height,
             .depth = found.depth,
-            .row_length = found.row_size / texel_size,
-            .slice_length = static_cast<uint32_t>(found.slice_pitch / texel_size)};
+            .row_length = row_length,
+            .slice_length = row_length * found.row_count};
 }
 
 TexelFunctions TexelsOf(shader::InstructionSet instruction_set) {

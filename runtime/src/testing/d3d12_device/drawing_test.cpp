@@ -127,6 +127,57 @@ TEST_P(DrawingTest, BlendedPrimitivesInOrder) {
   EXPECT_EQ(canvas.Pixels(), expected);
 }
 
+// Blocks that are covered whole have a way of their own, which any depth test closes.
+TEST_P(DrawingTest, WholeBlocksAreDrawnLikeTheirQuads) {
+  struct Case {
+    int line;
+    DXGI_FORMAT format;
+    BOOL is_blended;
+    UINT8 write_mask;
+  };
+  const Case cases[] = {
+      {__LINE__, DXGI_FORMAT_B8G8R8A8_UNORM, FALSE, 15},
+      {__LINE__, DXGI_FORMAT_R10G10B10A2_UNORM, TRUE, 15},
+      {__LINE__, DXGI_FORMAT_R8G8B8A8_UNORM, TRUE, 5},
+      {__LINE__, DXGI_FORMAT_R16G16B16A16_FLOAT, TRUE, 15},
+      {__LINE__, DXGI_FORMAT_B5G6R5_UNORM, FALSE, 15},
+  };
+  std::mt19937 random(7);
+  const auto number = [&](float limit) {
+    return std::uniform_real_distribution<float>(0, limit)(random);
+  };
+  std::vector<TestVertex> vertices(60);
+  for (TestVertex& vertex : vertices) {
+    vertex = {number(2 * kSize) - 50,
+              number(2 * kSize) - 50,
+              0,
+              1 + number(1),
+              {number(1), number(1), number(1), number(1)}};
+  }
+  const Resource buffer = CreateVertices(device_, vertices);
+  for (const Case& row : cases) {
+    const auto draw = [&](BOOL tests_depth) {
+      Canvas canvas(device_, kSize - 1, kSize - 3, row.format);
+      canvas.AddDepthBuffer(DXGI_FORMAT_D32_FLOAT);
+      canvas.Draw({.vertex = vertex_shader_,
+                   .pixel = color_shader_,
+                   .vertex_count = static_cast<uint32_t>(vertices.size()),
+                   .change = [&](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+                     description.DepthStencilState.DepthEnable = tests_depth;
+                     description.DepthStencilState.DepthFunc = D3D12_COMPARISON_FUNC_ALWAYS;
+                     D3D12_RENDER_TARGET_BLEND_DESC& blend = description.BlendState.RenderTarget[0];
+                     blend.BlendEnable = row.is_blended;
+                     blend.SrcBlend = blend.SrcBlendAlpha = D3D12_BLEND_SRC_ALPHA;
+                     blend.DestBlend = blend.DestBlendAlpha = D3D12_BLEND_INV_SRC_ALPHA;
+                     blend.BlendOp = blend.BlendOpAlpha = D3D12_BLEND_OP_ADD;
+                     blend.RenderTargetWriteMask = row.write_mask;
+                   }});
+      return device_.Download(canvas.texture());
+    };
+    EXPECT_EQ(draw(FALSE), draw(TRUE)) << "line " << row.line;
+  }
+}
+
 // Triangles in all positions to the viewer, some behind: where a pixel's ray meets the triangle, it
 // shows the value there.
 TEST_P(DrawingTest, ClippingAndPerspective) {

@@ -15,10 +15,14 @@ inline void Fill(Lanes& target, uint32_t value, LaneMask lanes) {
 }
 
 inline void Copy(Lanes& target, const Lanes& source, LaneMask lanes) {
-  ForEachPart(lanes, [&](int part) {
-    const Words mask = MaskOf(LanesOfPart(lanes, part));
-    Store(target, part, Select(mask, Load<Words>(source, part), Load<Words>(target, part)));
-  });
+  if (lanes == kAllLanes) {
+    for (int part = 0; part < kParts; ++part) Store(target, part, Load<Words>(source, part));
+  } else {
+    ForEachPart(lanes, [&](int part) {
+      const Words mask = MaskOf(LanesOfPart(lanes, part));
+      Store(target, part, Select(mask, Load<Words>(source, part), Load<Words>(target, part)));
+    });
+  }
   LeaveVectors();
 }
 
