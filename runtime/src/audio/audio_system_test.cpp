@@ -3,11 +3,14 @@
 #include <orvane/audio/nop/nop_audio_system.h>
 #include <orvane/audio/sdl/sdl_audio_system.h>
 #include <orvane/core/cvar.h>
+#include <orvane/core/log.h>
 #include <orvane/platform/thread.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "audio/sdl/sdl_audio_driver.h"
+#include "testing/captured_log.h"
 #include "testing/guest_thread_test.h"
 #include "testing/long_tests.h"
 #include "testing/temp_folder.h"
@@ -113,6 +116,34 @@ TEST_F(AudioSystemTest, TwoSpeakersGetOurOwnMixAndMutingStillTakesFrames) {
     }
   }
   EXPECT_EQ(Played(), std::vector(2 * 256, 0.2f));
+}
+
+TEST_F(AudioSystemTest, AFrameThatTheStreamRefusesGivesItsCountBack) {
+  struct RefusedDriver : sdl::SDLAudioDriver {
+    using SDLAudioDriver::SDLAudioDriver;
+    // No chunk is a whole number of samples in five channels.
+    bool SpoilStream() {
+      const SDL_AudioSpec format = {SDL_AUDIO_F32LE, 5, AudioFrame::kSampleRate};
+      return SDL_SetAudioStreamFormat(stream(), &format, nullptr);
+    }
+  };
+  constexpr int kFrameCount = 20;
+  PlayIntoFile();
+  const testing::CapturedLog log(log::apu_category(), LogLevel::kError);
+  const auto semaphore = thread::Semaphore::Create(0, 64);
+  {
+    RefusedDriver driver(*semaphore);
+    ASSERT_TRUE(driver.Initialize());
+    ASSERT_TRUE(driver.SpoilStream());
+    for (int i = 0; i < kFrameCount; ++i) {
+      driver.SubmitFrame({}, 0);
+      ASSERT_EQ(thread::Wait(semaphore.get(), false, 20'000), thread::WaitResult::kSuccess);
+    }
+  }
+  const auto is_refusal = [](const std::string& line) {
+    return line.starts_with("error: SDL_PutAudioStreamData() failed: ");
+  };
+  EXPECT_EQ(std::ranges::count_if(log.lines(), is_refusal), kFrameCount);
 }
 
 TEST_F(AudioSystemTest, WithoutADeviceNobodyIsRegistered) {

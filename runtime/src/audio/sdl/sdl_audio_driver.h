@@ -21,6 +21,7 @@ class SDLAudioDriver : public AudioDriver {
   void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) override;
 
  protected:
+  SDL_AudioStream* stream() const { return stream_; }
   // How many the device itself has.
   virtual int QueryChannelCount(SDL_AudioDeviceID device);
 

@@ -94,6 +94,53 @@ TEST_F(XmaContextTest, StreamsComeOutAsTheirFramesDecode) {
   }
 }
 
+// The stream comes round and round in buffers of any size, and the game reads what it likes.
+TEST_F(XmaContextTest, AGameThatRefillsBetweenKicksLosesAndRepeatsNoBlock) {
+  constexpr uint32_t kRingBlocks = 13;
+  std::vector<Frame> twice = mono_frames_;
+  twice.insert(twice.end(), mono_frames_.begin(), mono_frames_.end());
+  const Bytes expected = DecodeDirectly(twice, 48000, 1);
+  const size_t period = mono_frames_.size() * 1024;
+  XMA_CONTEXT_DATA start = Describe(3, false, kRingBlocks);
+  start.step_block_count = 3;
+  Begin(start);
+
+  std::mt19937 random(3);
+  size_t next_packet = 0, position = 0, block_total = 0;
+  int buffer = 0;
+  const int kick_count = testing::Rounds(1000, 100'000);
+  for (int kick = 0; kick < kick_count; ++kick) {
+    while (!(buffer ? Data().input_buffer_1_valid : Data().input_buffer_0_valid)) {
+      Bytes packets;
+      for (int count = 2 + random() % 4; count > 0; --count) {
+        const size_t offset = next_packet++ % mono_stream_.packet_count() * kPacketSize;
+        Append(packets, std::span(mono_stream_.packets).subspan(offset, kPacketSize));
+      }
+      Supply(context_, std::exchange(buffer, !buffer), packets);
+    }
+    Kick(context_);
+    const XMA_CONTEXT_DATA data = Data();
+    uint32_t block = data.output_buffer_read_offset;
+    const uint32_t filled =
+        data.output_buffer_valid
+            ? (data.output_buffer_write_offset + kRingBlocks - block) % kRingBlocks
+            : kRingBlocks;
+    ASSERT_GT(filled, 0u);
+    for (uint32_t count = 1 + random() % filled; count > 0; --count, ++block_total) {
+      ASSERT_EQ(std::memcmp(Physical(kOutput + block * kXmaBlockSize), &expected[position],
+                            kXmaBlockSize),
+                0)
+          << "kick " << kick << ", block " << block_total;
+      block = (block + 1) % kRingBlocks;
+      if ((position += kXmaBlockSize) == expected.size()) position -= period;
+    }
+    Record(context_).Update([&](XMA_CONTEXT_DATA& record) {
+      record.output_buffer_read_offset = block;
+      record.output_buffer_valid = 1;
+    });
+  }
+}
+
 TEST_F(XmaContextTest, AFrameMayBeSplitAtAnyBit) {
   const std::span frames = std::span(mono_frames_).first(4);
   const Bytes expected = DecodeDirectly(frames, 48000, 1);

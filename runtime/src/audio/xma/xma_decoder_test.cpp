@@ -28,6 +28,13 @@ class XmaDecoderTest : public ::testing::Test, protected testing::XmaRuntime {
     function(context, memory().virtual_membase());
     return static_cast<uint32_t>(context.r3);
   }
+  static void KickByCall(XmaDecoderTest& test) {
+    test.decoder().WriteRegister(0x1940, ByteSwap(1u));
+  }
+  // Like translated code it has nothing to clean up, so it may be left at its store.
+  [[gnu::no_sanitize("address", "undefined")]] static void KickByFault(XmaDecoderTest& test) {
+    *reinterpret_cast<volatile uint32_t*>(test.memory().virtual_membase() + 0x7FEA1940) = 1;
+  }
   // So that a pass, which finds packets and no valid buffer, leaves a trace.
   void Arm(uint32_t context) {
     XMA_CONTEXT_DATA data = Describe(0, false, 4);
@@ -93,9 +100,10 @@ TEST_F(XmaDecoderTest, EveryKickReturnsAndNoneEarly) {
 TEST_F(XmaDecoderTest, AThreadCanBeEndedWhileItKicks) {
   decoder().AllocateContext();
   for (int round = 0; round < testing::Rounds(20, 200); ++round) {
+    const auto kick = round % 2 ? &KickByFault : &KickByCall;
     std::atomic<int> kicks = 0;
     const auto thread = system::make_object<system::XHostThread>(kernel_state(), 0x10000, 0, [&] {
-      for (;; ++kicks) decoder().WriteRegister(0x1940, ByteSwap(1u));
+      for (;; ++kicks) kick(*this);
       return 0;
     });
     thread->Create();
