@@ -12,4 +12,8 @@ bool StartSdl(uint32_t subsystems);
 // Once for each start that succeeded.
 void QuitSdl(uint32_t subsystems);
 
+// SDL keeps a little for each thread that calls it, and frees that only for its own threads. After
+// this it goes when the calling thread ends.
+void UseSdlOnThisThread();
+
 }  // namespace compat

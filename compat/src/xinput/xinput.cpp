@@ -43,8 +43,9 @@ class Ports {
   Ports() {
     static const bool has_sdl = StartSdl(SDL_INIT_GAMEPAD);
     if (!has_sdl) return;
-    FindPads();
-    SDL_UpdateGamepads();
+    UseSdlOnThisThread();
+    SDL_UpdateGamepads();  // which is when SDL learns of real pads that came or went
+    if (FindPads()) SDL_UpdateGamepads();
     DropSdlGamepadEvents();
   }
 
@@ -58,7 +59,9 @@ class Ports {
   }
 
  private:
-  static void FindPads() {
+  // Whether one was opened, of which SDL has read nothing yet.
+  static bool FindPads() {
+    bool has_opened = false;
     int count = 0;
     SDL_JoystickID* const list = SDL_GetGamepads(&count);
     const std::span present(list, static_cast<size_t>(count));
@@ -70,9 +73,13 @@ class Ports {
     for (const SDL_JoystickID id : present) {
       const auto free = std::ranges::find(ports_, nullptr, &Port::gamepad);
       if (free == ports_.end() || std::ranges::count(ports_, id, &Port::id)) continue;
-      if (SDL_Gamepad* const gamepad = SDL_OpenGamepad(id)) *free = {id, gamepad};
+      if (SDL_Gamepad* const gamepad = SDL_OpenGamepad(id)) {
+        *free = {id, gamepad};
+        has_opened = true;
+      }
     }
     SDL_free(list);
+    return has_opened;
   }
 
   static inline constinit std::mutex mutex_;

@@ -176,6 +176,17 @@ TEST(SdlDriver, TakesOverThePadThatTheLauncherUsed) {
   EXPECT_EQ(game.GetState(1), 1167u);
 }
 
+TEST(SdlDriver, StopsTheMotorsOfAPadThatOthersKeepOpen) {
+  uint32_t motors = 0;
+  VirtualPad pad([&](uint16_t left, uint16_t right) { motors = left << 16 | right; });
+  InputRuntime game;
+  X_INPUT_VIBRATION vibration = {1, 2};
+  ASSERT_EQ(game.input().SetState(0, &vibration), 0u);
+  ASSERT_EQ(motors, 0x00010002u);
+  game.window->SendCloseRequest();
+  EXPECT_EQ(motors, 0u);
+}
+
 TEST(SdlDriver, ShowsAnIdlePadWhileAnOverlayHasTheInput) {
   InputRuntime game;
   bool is_active = true;
@@ -211,12 +222,44 @@ TEST(UIRequest, IsQueuedOnceAndNeverWaitedFor) {
   ui::WindowedAppContext& context = game.window->app_context();
   UIRequest request;
   int runs = 0;
-  request.Open(context, [&] { ++runs; });
+  static uint64_t now;
+  request.Open(
+      context, [&] { ++runs; }, [] { return now; });
   for (const int expected : {1, 2, 2}) {
+    now += 1000;
     std::jthread([&] {
       for (int i = 0; i < 1'000'000; ++i) request.Make();
     }).join();
     if (runs == 2) request.Close();
+    context.ExecutePendingFunctionsFromUIThread(false);
+    EXPECT_EQ(runs, expected);
+  }
+}
+
+// The UI thread hears its window, and quits, only when it finds its queue empty.
+TEST(UIRequest, LetsTheQueueRunEmptyHoweverFastTheGamePolls) {
+  constexpr int kEndless = 200;
+  testing::InputRuntime game("none");
+  ui::WindowedAppContext& context = game.window->app_context();
+  UIRequest requests[2];
+  const auto poll = [&] {
+    std::jthread([&] {
+      for (UIRequest& request : requests) request.Make();
+    }).join();
+  };
+  static uint64_t now;
+  int runs = 0;
+  for (UIRequest& request : requests) {
+    request.Open(
+        context,
+        [&] {
+          if (++runs < kEndless) poll();
+        },
+        [] { return now; });
+  }
+  for (const int expected : {2, 4}) {
+    now += 1000;
+    poll();
     context.ExecutePendingFunctionsFromUIThread(false);
     EXPECT_EQ(runs, expected);
   }

@@ -57,7 +57,8 @@ void MnkInputDriver::OnWindowAvailable(ui::Window* window) {
   window_ = window;
   window->AddInputListener(this, window_z_order());
   window->AddListener(this);
-  capture_update_.Open(window->app_context(), [this] { UpdateMouseCapture(); });
+  capture_update_.Open(
+      window->app_context(), [this] { UpdateMouseCapture(); }, milliseconds_);
 }
 
 void MnkInputDriver::OnWindowUnavailable() {
@@ -120,7 +121,7 @@ void MnkInputDriver::RequestCapture(bool is_wanted) {
   // The way that the cursor went before it was held moves no stick.
   if (is_wanted && !was_wanted) movement_ = {};
   lock.unlock();
-  if (is_wanted || was_wanted) capture_update_.Make();
+  if (is_wanted || is_captured_) capture_update_.Make();
 }
 
 void MnkInputDriver::UpdateMouseCapture() {
@@ -130,7 +131,7 @@ void MnkInputDriver::UpdateMouseCapture() {
   const bool is_wanted = wants_capture_;
   lock.unlock();  // the window may report something at once
 
-  if (is_wanted != std::exchange(is_captured_, is_wanted)) {
+  if (is_wanted != is_captured_.exchange(is_wanted)) {
     window_->SetCursorVisibility(is_wanted ? Visibility::kHidden : Visibility::kVisible);
     is_wanted ? window_->CaptureMouse() : window_->ReleaseMouse();
   }

@@ -154,7 +154,7 @@ TEST_F(MnkOnADesktop, ParksTheRealPointerWithoutMovingTheStick) {
   Open();
   desktop_.Run("echo 'Xft.dpi: 144' | xrdb -nocpp -merge");
   ASSERT_TRUE(Hears("size 960x720"));
-  MnkInputDriver driver;
+  MnkInputDriver driver([] { return now += 10; });  // no poll comes too soon to be heard
   driver.OnWindowAvailable(window_.operator->());
   const auto poll = [&] {
     X_INPUT_STATE state;

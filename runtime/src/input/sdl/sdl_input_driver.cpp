@@ -84,7 +84,10 @@ void SDLInputDriver::OnWindowUnavailable() {
   {
     std::scoped_lock lock(state_mutex_);
     for (ControllerSlot& slot : slots_) {
-      if (slot.gamepad) SDL_CloseGamepad(slot.gamepad);
+      if (slot.gamepad) {
+        SDL_RumbleGamepad(slot.gamepad, 0, 0, 0);  // closing does that only for the last user
+        SDL_CloseGamepad(slot.gamepad);
+      }
       slot = {};
     }
     std::scoped_lock event_lock(event_mutex_);
@@ -113,6 +116,7 @@ void SDLInputDriver::QueueEvent(const SDL_Event& event) {
 }
 
 std::unique_lock<std::mutex> SDLInputDriver::ProcessQueuedEvents() {
+  compat::UseSdlOnThisThread();
   // Taken first, or two threads could apply a press and its release in the wrong order.
   std::unique_lock lock(state_mutex_);
   {

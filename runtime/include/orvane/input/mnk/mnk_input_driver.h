@@ -66,7 +66,7 @@ class MnkInputDriver final : public InputDriver,
 
   // The UI thread's.
   ui::Window* window_ = nullptr;
-  bool is_captured_ = false;
+  std::atomic<bool> is_captured_ = false;  // polls read it
 
   std::mutex mutex_;
   std::bitset<256> held_keys_;  // by virtual-key code, the mouse's buttons among them
