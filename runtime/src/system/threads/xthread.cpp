@@ -349,6 +349,7 @@ void XThread::Execute() {
 // End
 
 void XThread::SignalEnd(int32_t exit_code) {
+  std::lock_guard region(runtime::GetGlobalCriticalMutex());
   X_KTHREAD& record = *guest_record();
   if (record.header.signal_state != 0) return;  // the first one to end it decides
   record.exit_code = static_cast<uint32_t>(exit_code);
