@@ -28,7 +28,7 @@ TEST(Sample, ShowsEverythingAndEnds) {
   for (int round = 0; round < orvane::testing::Rounds(2, 200); ++round) {
     SCOPED_TRACE(round);
     std::filesystem::remove(program / "sample.png");
-    ASSERT_EQ(program.Run(), 0);
+    ASSERT_EQ(program.Run({.arguments = round % 2 ? "--scribble_heap" : ""}), 0);
     const std::string log = program.Log();
     ASSERT_THAT(log, HasSubstr("The game ended with code 100\n"));
     EXPECT_THAT(log, HasSubstr("9 of 9 draws exported their angles"));

@@ -17,6 +17,7 @@
 #include <orvane/system/xtimer.h>
 #include <orvane/ui/presenter.h>
 
+#include <cstring>
 #include <optional>
 #include <string>
 
@@ -62,6 +63,9 @@ u32 SampleAllocate_entry(u32 size) {
   uint32_t address = 0;
   PhysicalMemory().Alloc(size, 0, memory::MemoryAllocation::kReserveCommit,
                          memory::MemoryProtect::kReadWrite, /*top_down=*/true, &address);
+  // New pages are not empty with scribble_heap, which the menu offers.
+  if (address != 0)
+    std::memset(kernel_state()->memory()->TranslateVirtual<uint8_t>(address), 0, size);
   return address;
 }
 void SampleFree_entry(u32 address) {

@@ -10,7 +10,7 @@ extern "C" {
 // {:s} shows the text that the number is the address of.
 PPCFunc __imp__SamplePrint;
 
-// (size), gives the address of physical memory.
+// (size), gives the address of physical memory, filled with zeros.
 PPCFunc __imp__SampleAllocate;
 PPCFunc __imp__SampleFree;  // (address)
 
