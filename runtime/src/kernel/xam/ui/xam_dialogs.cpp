@@ -36,13 +36,16 @@ XamDialog::~XamDialog() {
 void XamDialog::OnDraw(ImGuiIO& io) {
   // The frame that ends one dialog has its key or click, and its window if the titles are equal.
   if (open_dialogs.front() != this || !std::exchange(is_next_, true)) return;
-  const bool is_first_frame = !std::exchange(has_opened_, true);
-  if (is_first_frame) ImGui::OpenPopup(popup_name_.c_str());
+  // A window that takes the focus closes the popup. That is no answer.
+  const bool is_first_frame = !ImGui::IsPopupOpen(popup_name_.c_str());
+  if (is_first_frame) {
+    if (std::exchange(has_opened_, true) && !CanBeAnswered()) return Close();
+    ImGui::OpenPopup(popup_name_.c_str());
+  }
   // In every frame, since wrapped text takes a few to find its height.
   ImGui::SetNextWindowPos({io.DisplaySize.x / 2, io.DisplaySize.y / 2}, ImGuiCond_Always,
                           {0.5f, 0.5f});
   if (!ImGui::BeginPopupModal(popup_name_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
-    Close();
     return;
   }
   if (DrawContent(is_first_frame)) {

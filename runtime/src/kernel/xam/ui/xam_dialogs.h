@@ -29,6 +29,8 @@ class XamDialog : public ui::ImGuiDialog {
 
   // What is inside the popup. Whether the user has answered.
   virtual bool DrawContent(bool is_first_frame) = 0;
+  // One that cannot be goes when its popup is closed; the others come back.
+  virtual bool CanBeAnswered() const { return true; }
 
  private:
   void OnDraw(ImGuiIO& io) final;
@@ -56,6 +58,7 @@ class MessageBoxDialog final : public XamDialog {
 
  private:
   bool DrawContent(bool is_first_frame) override;
+  bool CanBeAnswered() const override { return !buttons_.empty(); }
 
   const std::string text_;
   const std::vector<std::string> buttons_;

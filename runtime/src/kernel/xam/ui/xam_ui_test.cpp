@@ -130,6 +130,21 @@ TEST_F(XamDialogs, CancelIsAnExtendedError) {
   EXPECT_EQ(buffer.WideText(), u"old");
 }
 
+TEST_F(XamDialogs, OnlyTheUserAnswers) {
+  auto box = ShowBox(u"Yes");
+  AwaitDialogs(1);
+  {
+    const FunctionDialog console(&drawer_, [] {
+      ImGui::Begin("Takes the focus");
+      if (ImGui::IsWindowAppearing()) ImGui::SetWindowFocus();
+      ImGui::End();
+    });
+    Settle();
+  }
+  ClickButton(1, "Yes");
+  EXPECT_THAT(box.get(), ElementsAre(0, 1));
+}
+
 TEST_F(XamDialogs, QuittingAnswersNothing) {
   const GuestBlock buffer(u"old");
   const Overlapped block;
