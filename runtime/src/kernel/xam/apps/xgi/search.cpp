@@ -9,7 +9,8 @@
 namespace orvane::kernel::xam::apps {
 namespace {
 
-constexpr uint32_t kRoomForCards = 32;  // and for lobbies that turn out to be useless
+// Each may cost a save of the leaderboard, and peers can make up any number.
+constexpr size_t kMostCardsInASearch = 96;
 
 uint32_t OpenSlots(const SystemLinkLobby& lobby) {
   return lobby.open_public_slots + lobby.open_private_slots;
@@ -88,9 +89,11 @@ std::vector<SystemLinkLobby> DiscoverSystemLinkSessions(XgiState& xgi, uint32_t 
   max_results = std::clamp(max_results, 1u, kMostSearchResults);
   std::vector<SystemLinkLobby> found;
   std::set<XnKid> ids_met;
-  for (SystemLinkLobby& lobby :
-       SystemLinkDiscoveryService::Discover(xgi.title_id(), max_results + kRoomForCards)) {
+  size_t card_count = 0;
+  // All of them: the one that the filters ask for may be the last.
+  for (SystemLinkLobby& lobby : SystemLinkDiscoveryService::Discover(xgi.title_id(), UINT32_MAX)) {
     if (IsProfileCard(lobby)) {
+      if (++card_count > kMostCardsInASearch) continue;
       xgi.lan_database.MergeLanProfile(ParseProfileCard(lobby));
     } else if (IsUsable(lobby, xgi.local_xuid(), ids_met) &&
                SessionMatchesSearchFilters(lobby, filters)) {

@@ -117,6 +117,13 @@ TEST_F(SearchTest, ReportsTheSizeThatItNeedsAndFillsWhatThereIs) {
   EXPECT_EQ(WordAt(out_), 1u);
 }
 
+TEST_F(SearchTest, FindsOneSessionAmongMany) {
+  for (uint64_t id = 1; id <= 40; ++id) link_.Advertise(Lobby(id));
+  Send(kSearchById, {0, 1, Put({0, 40}), kRoom, out_});
+  ASSERT_EQ(WordAt(out_), 1u);
+  EXPECT_EQ(Get(Result(0), 2), (Words{0, 40}));
+}
+
 TEST_F(SearchTest, CompletesAJoinedSessionFromWhatItFound) {
   const SystemLinkLobby lobby = Lobby(5);
   link_.Advertise(lobby);
