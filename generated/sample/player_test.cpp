@@ -34,6 +34,9 @@ TEST(SamplePlayer, KeepsTheSaveTheSettingAndTheAchievement) {
               HasSubstr("'tour' with the score 1234; the profile has the volume 7."));
   EXPECT_THAT(program.Log(), HasSubstr("unlocked before this run: 1."));
   EXPECT_THAT(program.Log(), Not(HasSubstr("Achievement unlocked")));
+  // Unasked, it makes no session and does not start the service that would advertise one.
+  EXPECT_THAT(program.Log(), Not(HasSubstr("[LIFECYCLE]")));
+  EXPECT_THAT(program.Log(), Not(HasSubstr("System-link discovery")));
 }
 
 }  // namespace

@@ -68,8 +68,10 @@ TEST_F(XamInfo, HandsOutGuestMemory) {
   EXPECT_EQ(FreePages(), free_pages - 2);
   Call(__imp__XamFree, out.Word());
   EXPECT_EQ(FreePages(), free_pages);
-  EXPECT_EQ(Call(__imp__XamAlloc, 0, 0x70000000, out), 0x8007000Eu);
-  EXPECT_EQ(out.Word(), 0u);
+  for (const uint32_t size : {0x70000000u, 0xFFFFFFFFu}) {
+    EXPECT_EQ(Call(__imp__XamAlloc, 0, size, out), 0x8007000Eu);
+    EXPECT_EQ(out.Word(), 0u);
+  }
   EXPECT_EQ(Call(__imp__XamAlloc, 0, 0, out), 0u);
 }
 

@@ -1,7 +1,9 @@
+#include <orvane/kernel/xam/apps.h>
 #include <orvane/kernel/xam/lan_leaderboard.h>
 
 #include <random>
 
+#include "kernel/xam/net/testing/loopback_link.h"
 #include "kernel/xam/testing/xam_test.h"
 
 namespace orvane::testing {
@@ -49,6 +51,28 @@ struct XamStats : XamTest {
   const GuestBlock specs_{3, 3, 0x00010002, 0x00040000};  // points, wins and games
   uint32_t size_ = 0;
 };
+
+TEST_F(XamStats, ShowsWhatAMatchWrote) {
+  constexpr uint32_t kSession = 0x1000, kPeer = 0xC1, kInt32 = 1 << 24;
+  const kernel::xam::LoopbackLink link;
+  kernel::xam::apps::RegisterApps(&title_.state());
+  const auto send = [](uint32_t message, std::initializer_list<uint32_t> block) {
+    EXPECT_EQ(Call(__imp__XMsgInProcessCall, 0xFB, message, GuestBlock(block), 0), 0u);
+  };
+  const GuestBlock totals{1, 0, kInt32, 0, 120, 0, 2, 0, kInt32, 0, 4, 0}, view{3, 2, totals};
+  send(0xB0010, {kSession, 1, 2});               // create
+  send(0xB0025, {kSession, 0, kPeer, 1, view});  // write statistics
+  send(0xB0015, {kSession});                     // end
+
+  const GuestPlace page = Read(0, 10);
+  ASSERT_EQ(page.Word(8), 2u);
+  const GuestPlace best = page.Follow(12), local = best.At(48);
+  EXPECT_EQ(best.At(24).Text(), "Player_000000C1");
+  EXPECT_THAT((std::array{Column(best, 0), Column(best, 1), Column(best, 2)}),
+              ElementsAre(120, 4, 1));
+  EXPECT_EQ(local.Long(), xuid());
+  EXPECT_EQ(Column(local, 2), 1);
+}
 
 TEST_F(XamStats, PagesEqualAnIndependentSort) {
   std::mt19937 random(111);
