@@ -64,7 +64,8 @@ std::filesystem::path SpellAsOnDisk(const std::filesystem::path& path) {
   std::u16string spelt(GetLongPathNameW(wide.c_str(), nullptr, 0), u'\0');
   const DWORD length =
       GetLongPathNameW(wide.c_str(), spelt.data(), static_cast<DWORD>(spelt.size()));
-  return length != 0 && length < spelt.size() ? spelt.substr(0, length) : path;
+  if (length != 0 && length < spelt.size()) return spelt.substr(0, length);
+  return path.has_relative_path() ? SpellAsOnDisk(path.parent_path()) / path.filename() : path;
 }
 
 bool CreateNewFile(const std::filesystem::path& path) {

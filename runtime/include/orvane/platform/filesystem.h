@@ -20,8 +20,8 @@ std::filesystem::path GetExecutableFolder();
 // The user's documents.
 std::filesystem::path GetUserFolder();
 
-// The functions here ignore case, and those of std::filesystem may not: they get this. A path that
-// does not exist stays as it is.
+// The functions here ignore case, and those of std::filesystem may not: they get this. The names
+// from the first that does not exist stay as they are.
 std::filesystem::path SpellAsOnDisk(const std::filesystem::path& path);
 
 // Both fail when anything of that name is there.

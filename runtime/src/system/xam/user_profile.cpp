@@ -117,7 +117,8 @@ std::shared_ptr<const UserProfile::Setting> UserProfile::GetSetting(uint32_t id)
 }
 
 std::filesystem::path UserProfile::SettingPath(uint32_t id) const {
-  return kernel_state_->content_manager()->ResolveProfileSettingsPath() / fmt::format("{:08X}", id);
+  return filesystem::SpellAsOnDisk(kernel_state_->content_manager()->ResolveProfileSettingsPath() /
+                                   fmt::format("{:08X}", id));
 }
 
 void UserProfile::SaveSetting(const Setting& setting) const {

@@ -33,28 +33,26 @@ struct Outcome {
 // A root name becomes a link, and must not take the place of one like "game:".
 X_RESULT CheckRootName(const std::string& root_name) {
   if (string::ToValidUtf8(root_name) != root_name) return X_ERROR_INVALID_PARAMETER;
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
   std::string target;
   const bool is_link = kernel_state()->file_system()->FindSymbolicLink(root_name + ':', &target);
   return is_link && !Content().IsRootOpen(root_name) ? X_ERROR_ALREADY_EXISTS : X_ERROR_SUCCESS;
 }
 
-Outcome Create(const Request& request) {
-  const X_RESULT result = Content().CreateContent(request.root_name, request.xuid, request.record);
-  if (result != X_ERROR_SUCCESS) return {result, Disposition::kCreated};
-  // The game can do without the header, since it opens its saves by name.
+// The game can do without it, since it opens its saves by name.
+void WriteHeader(const Request& request) {
   XCONTENT_OWNED_DATA header = request.record;
   if (const X_RESULT error = Content().WriteContentHeader(request.xuid, header)) {
     log::Error(krnl_category(), "SaveOpen: cannot write the header of '{}' ({}); it is not listed",
                header.file_name_text(), error);
   }
-  return {result, Disposition::kCreated};
 }
 
+// In one step, so that no other thread makes or deletes the package between the look and the deed.
 Outcome OpenOrCreate(const Request& request) {
   using enum CreateMode;
   const auto& [root_name, xuid, record, mode] = request;
   if (mode < kCreateNew || mode > kTruncateExisting) return {X_ERROR_INVALID_PARAMETER};
+  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
   if (const X_RESULT error = CheckRootName(root_name)) return {error};
 
   bool exists = Content().ContentExists(xuid, record);
@@ -67,7 +65,7 @@ Outcome OpenOrCreate(const Request& request) {
     if (exists) Content().DeleteContent(xuid, record);
     exists = Content().ContentExists(xuid, record);  // what cannot be deleted is opened
   }
-  if (!exists) return Create(request);
+  if (!exists) return {Content().CreateContent(root_name, xuid, record), Disposition::kCreated};
   return {Content().OpenContent(root_name, xuid, record), Disposition::kOpened};
 }
 
@@ -87,6 +85,9 @@ X_RESULT brXamContentCreate(u32 user_index, mapped_string root_name,
 
   const auto complete = [=](uint32_t& extended_error, uint32_t& length) {
     const Outcome outcome = OpenOrCreate(request);
+    if (outcome.result == X_ERROR_SUCCESS && outcome.disposition == Disposition::kCreated) {
+      WriteHeader(request);
+    }
     extended_error = HResultOf(outcome.result);
     length = static_cast<u32>(outcome.disposition);
     if (out_disposition) *out_disposition = length;

@@ -1,3 +1,5 @@
+#include <barrier>
+#include <future>
 #include <map>
 #include <random>
 #include <set>
@@ -179,6 +181,37 @@ TEST_F(XamContent, OverlappedCallsCompleteLater) {
   Close(out.Word(4));
   EXPECT_THAT(block.Await(), ElementsAre(18, 0x80070012, 0));
   EXPECT_EQ(Call(__imp__XamEnumerate, out.Word(4), 0, items), 6u);
+}
+
+TEST_F(XamContent, OfThreadsThatOpenAlwaysOneCreatesAndTheOthersOpen) {
+  constexpr int kThreads = 4;
+  for (int round = 0; round < Rounds(30, 1000); ++round) {
+    const Record record("save" + std::to_string(round));
+    std::barrier start(kThreads);
+    std::vector<std::future<Created>> calls;
+    for (int i = 0; i < kThreads; ++i) {
+      calls.push_back(std::async(std::launch::async, [&, root = std::to_string(i)] {
+        start.arrive_and_wait();
+        const Created created = Create(root, record, 4);
+        CloseRoot(root);
+        return created;
+      }));
+    }
+    std::multiset<Created> results;
+    for (auto& call : calls) results.insert(call.get());
+    ASSERT_THAT(results, ElementsAre(Created(0, 1), Created(0, 2), Created(0, 2), Created(0, 2)));
+  }
+}
+
+TEST_F(XamContent, NewSavesJoinThoseThatWereCopiedInAnotherCase) {
+  Create("old", Record("old"), 1);
+  CloseRoot("old");
+  const std::filesystem::path owner = title_.user_data() / "b13ebabebabebabe";
+  rename(title_.user_data() / "B13EBABEBABEBABE", owner);
+  rename(owner / "4F560001/Headers", owner / "4F560001/headers");
+  EXPECT_THAT(List(1), ElementsAre("old"));
+  EXPECT_EQ(Create("new", Record("new"), 1), Created(0, 1));
+  EXPECT_THAT(List(1), ElementsAre("new", "old"));
 }
 
 TEST_F(XamContent, ThumbnailsAndCreators) {

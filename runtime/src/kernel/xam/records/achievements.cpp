@@ -4,6 +4,7 @@
 #include <orvane/core/toml_file.h>
 #include <orvane/kernel/xam/achievements.h>
 #include <orvane/platform/clock.h>
+#include <orvane/platform/filesystem.h>
 #include <orvane/platform/lossy_text.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/content_manager.h>
@@ -120,8 +121,8 @@ std::optional<AchievementMetadata> FindAchievement(const util::XdbfReader& datab
 
 std::filesystem::path AchievementStorePath(const system::KernelState& kernel_state, uint64_t xuid,
                                            uint32_t title_id) {
-  return kernel_state.content_manager()->root_path() / "achievements" / Hex64(xuid) /
-         fmt::format("{:08X}.toml", title_id);
+  return filesystem::SpellAsOnDisk(kernel_state.content_manager()->root_path() / "achievements" /
+                                   Hex64(xuid) / fmt::format("{:08X}.toml", title_id));
 }
 
 bool UnlockAchievement(system::KernelState* kernel_state, uint32_t user_index,

@@ -1,5 +1,6 @@
 #include <orvane/core/toml_file.h>
 #include <orvane/kernel/xam/lan_leaderboard.h>
+#include <orvane/platform/filesystem.h>
 
 #include <algorithm>
 #include <charconv>
@@ -83,7 +84,8 @@ bool RanksHigher(const LanPlayerRecord& a, const LanPlayerRecord& b) {
 }  // namespace
 
 std::filesystem::path LanLeaderboardPath(const system::KernelState& kernel_state) {
-  return RecordsRoot(kernel_state) / "network" / "veyra_lan_leaderboard.toml";
+  return filesystem::SpellAsOnDisk(RecordsRoot(kernel_state) / "network" /
+                                   "veyra_lan_leaderboard.toml");
 }
 
 LanLeaderboard ReadLanLeaderboard(const std::filesystem::path& path, HexReading reading) {

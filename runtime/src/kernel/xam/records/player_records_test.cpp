@@ -70,6 +70,16 @@ TEST_F(PlayerRecordsTest, UnlocksOnceWhatTheTitleHas) {
   EXPECT_THAT(ReadText(elsewhere), HasSubstr(std::to_string(UnlockTime(1))));
 }
 
+// Saving ignores case, so it would replace a file that loading had missed.
+TEST_F(PlayerRecordsTest, FindsFilesThatAreSpeltInAnotherCase) {
+  Write(store_.parent_path() / "4f560001.TOML", kStore);
+  EXPECT_EQ(UnlockTime(3), 1u);
+  Write(board_.parent_path() / "Veyra_LAN_Leaderboard.toml", kBoard);
+  EXPECT_EQ(database_.EnsureLanPlayer(2, "").gamertag, "alice");
+  Write(title_.user_data() / "4F560001/profile/User/63e83fff", "value");
+  EXPECT_TRUE(title_.state().user_profile()->GetSetting(0x63E83FFF)->has_value);
+}
+
 TEST_F(PlayerRecordsTest, LoadsALeaderboardWrittenByHand) {
   EXPECT_EQ(board_, title_.user_data().parent_path() / "network/veyra_lan_leaderboard.toml");
   Write(board_, kBoard);
