@@ -30,6 +30,13 @@ NeededTranslations FindNeededTranslations(std::span<const PipelineDescription> d
   return needed;
 }
 
+// No hash covers a record's stage, and microcode keeps the stage that it is first loaded for: a
+// wrong one would cost the game its draws with that shader in every run.
+bool IsNeededOnlyInOtherStage(const NeededTranslations& needed, uint64_t hash, ShaderType type) {
+  const ShaderType other = type == ShaderType::kVertex ? ShaderType::kPixel : ShaderType::kVertex;
+  return needed.contains({hash, other}) && !needed.contains({hash, type});
+}
+
 // Shares the shaders out among all processors. Each shader goes to one thread.
 class TranslationJob {
  public:
@@ -123,16 +130,18 @@ void PipelineCache::ShutdownShaderStorage() {
 
 void PipelineCache::LoadStoredShaders(std::span<const PipelineDescription> descriptions) {
   const uint64_t start = Clock::QueryHostUptimeMillis();
+  NeededTranslations needed = FindNeededTranslations(descriptions);
   // Only these may go again; the command processor may hold any other.
   std::unordered_set<uint64_t> new_shaders;
   const auto stored = storage_->ReadShaders(
-      [&](ShaderType type, std::span<const uint32_t> microcode, uint64_t hash) -> Shader& {
+      [&](ShaderType type, std::span<const uint32_t> microcode, uint64_t hash) -> Shader* {
+        if (IsNeededOnlyInOtherStage(needed, hash, type)) return nullptr;
         if (!shaders_->Find(hash)) new_shaders.insert(hash);
-        return shaders_->Load(type, microcode, hash);
+        return &shaders_->Load(type, microcode, hash);
       });
   if (!stored) return;
 
-  TranslationJob job(*shaders_, host_, *stored, FindNeededTranslations(descriptions));
+  TranslationJob job(*shaders_, host_, *stored, std::move(needed));
   for (const Shader::Translation* failed : job.Run()) {
     Shader& shader = failed->shader();
     shader.DestroyTranslation(failed->modification());

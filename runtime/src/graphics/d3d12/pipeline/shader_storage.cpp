@@ -135,9 +135,9 @@ std::optional<std::vector<Shader*>> ShaderStorage::ReadShaders(const LoadShader&
     if (count && std::fread(microcode.data(), sizeof(uint32_t), count, file) != count) break;
     if (HashMicrocode(microcode) != record.hash) break;
     valid_length = end;
-    Shader& shader = load(record.is_pixel_shader ? ShaderType::kPixel : ShaderType::kVertex,
-                          microcode, record.hash);
-    if (Claim(shader)) shaders.push_back(&shader);
+    Shader* const shader = load(record.is_pixel_shader ? ShaderType::kPixel : ShaderType::kVertex,
+                                microcode, record.hash);
+    if (shader && Claim(*shader)) shaders.push_back(shader);
   }
   CutOff(file, valid_length);
   return shaders;

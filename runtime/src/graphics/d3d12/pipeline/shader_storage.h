@@ -36,9 +36,9 @@ class ShaderStorage {
   // To be called in this order on a closed storage, which is open to additions after the last.
   bool Open(const std::filesystem::path& cache_root, uint32_t title_id, bool uses_interlock);
   std::vector<PipelineDescription> ReadPipelines();
-  // `load` gets the microcode in the guest's byte order. Returns each shader once, and nothing for
-  // a file that is new.
-  using LoadShader = std::function<Shader&(ShaderType, std::span<const uint32_t>, uint64_t hash)>;
+  // `load` gets the microcode in the guest's byte order, and gives null to pass a record over.
+  // Returns each shader once, and nothing for a file that is new.
+  using LoadShader = std::function<Shader*(ShaderType, std::span<const uint32_t>, uint64_t hash)>;
   std::optional<std::vector<Shader*>> ReadShaders(const LoadShader& load);
   void StartWriting();
 

@@ -284,6 +284,16 @@ TEST_F(ShaderStorageTest, WhatNoDrawCanProduceIsSkippedAndKept) {
   EXPECT_EQ(title_.Read(), files);
 }
 
+TEST_F(ShaderStorageTest, AShaderStoredForTheWrongStageIsStoredAgain) {
+  Files files = title_.Play(1);
+  files.shaders[kShaderHeader.size() + 11] ^= '\x80';  // No hash covers it.
+  title_.Write(files);
+  const Files mended = title_.Play(1);
+  EXPECT_EQ(title_.Start(), (Counts{2, 1}));
+  title_.Stop();
+  EXPECT_EQ(title_.Play(1), mended);
+}
+
 TEST_F(ShaderStorageTest, MutatedFilesWithRightHashesAreSurvived) {
   const auto sound = ValueAt<PipelineDescription>(title_.Play(1).pipelines, 12 + 8);
   std::mt19937 random(1);
