@@ -63,6 +63,7 @@ TEST_P(TargetsTest, SamplesAreTestedByDepth) {
                                               {DXGI_FORMAT_D32_FLOAT_S8X24_UINT, 4u},
                                               {DXGI_FORMAT_D24_UNORM_S8_UINT, 2u},
                                               {DXGI_FORMAT_D32_FLOAT_S8X24_UINT, 2u}}) {
+    const Point* const places = samples == 2 ? kTwoSamplePlaces : kSamplePlaces;
     std::mt19937 random(9);
     std::vector<TestVertex> vertices;
     std::vector<uint8_t> expected(kSize * kSize * kSamples);
@@ -81,7 +82,7 @@ TEST_P(TargetsTest, SamplesAreTestedByDepth) {
       for (uint32_t j = 0; j < expected.size(); ++j) {
         const Point center = CenterOf(j / kSamples % kSize, j / kSamples / kSize);
         if (j % kSamples >= samples) continue;
-        const Point& offset = (samples == 2 ? kTwoSamplePlaces : kSamplePlaces)[j % kSamples];
+        const Point& offset = places[j % kSamples];
         if (depth < nearest[j] &&
             Covers(corners, {center.x + offset.x * 16, center.y + offset.y * 16})) {
           nearest[j] = depth;
