@@ -5,7 +5,6 @@
 #include <orvane/graphics/graphics_system.h>
 #include <orvane/input/input_system.h>
 #include <orvane/kernel/crt/heap.h>
-#include <orvane/kernel/xam/xam_ui.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xthread.h>
@@ -195,7 +194,6 @@ void OrvaneApp::OnDestroy() {
     input->SetActiveCallback({});
     input->DetachWindow();
   }
-  kernel::xam::CloseSystemDialogs();
   settings_.reset();
   console_.reset();
   debug_overlay_.reset();

@@ -31,7 +31,7 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   // those that the drawer brings.
   ImGuiDrawer(Window* window, size_t z_order,
               const std::function<void(ImFontAtlas*)>& add_fonts = {});
-  // Dialogs must be gone, or never be touched again.
+  // Dialogs that have an owner must be gone. The others go with the drawer.
   ~ImGuiDrawer() override;
   ImGuiDrawer(const ImGuiDrawer&) = delete;
   ImGuiDrawer& operator=(const ImGuiDrawer&) = delete;
@@ -43,6 +43,9 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   // For the constructor and the destructor of ImGuiDialog.
   void AddDialog(ImGuiDialog* dialog);
   void RemoveDialog(ImGuiDialog* dialog);
+  // Deletes all dialogs without their OnClose, which frees whoever waits for them. None may have an
+  // owner.
+  void DeleteDialogs();
 
   // Makes the drawer's context the current one.
   ImGuiIO& GetIO();

@@ -41,7 +41,7 @@ ImGuiDrawer::ImGuiDrawer(Window* window, size_t z_order,
 }
 
 ImGuiDrawer::~ImGuiDrawer() {
-  Detach();
+  DeleteDialogs();
   ImGui::DestroyContext(context_);
 }
 
@@ -98,6 +98,10 @@ void ImGuiDrawer::RemoveDialog(ImGuiDialog* dialog) {
   }
   dialogs_.erase(found);
   DetachIfLastDialogRemoved();
+}
+
+void ImGuiDrawer::DeleteDialogs() {
+  while (!dialogs_.empty()) delete dialogs_.back();
 }
 
 void ImGuiDrawer::Attach() {

@@ -1,6 +1,7 @@
 #include <orvane/platform/fence.h>
 #include <orvane/ui/overlays/message_box_dialog.h>
 
+#include <memory>
 #include <optional>
 
 #include "ui/imgui/imgui_keys.h"
@@ -131,6 +132,15 @@ TEST_F(ImGuiDrawerTest, DialogThatIsTakenAwayLeavesNothingBehind) {
   FunctionDialog next(&drawer_);
   Frame();
   EXPECT_FALSE(drawer_.WantsMouse());
+}
+
+TEST_F(ImGuiDrawerTest, DialogsWithoutAnOwnerGoWithTheDrawer) {
+  const auto witness = std::make_shared<int>();
+  {
+    ImGuiDrawer drawer(window_.operator->(), 1);
+    for (int i = 0; i < 2; ++i) new FunctionDialog(&drawer, [witness] {});
+  }
+  EXPECT_EQ(witness.use_count(), 1);
 }
 
 TEST_F(ImGuiDrawerTest, TypedTextIsValidUtf8) {

@@ -1,6 +1,5 @@
 #include "kernel/xam/ui/xam_dialogs.h"
 
-#include <orvane/kernel/xam/xam_ui.h>
 #include <orvane/platform/lossy_text.h>
 #include <orvane/ui/imgui_names.h>
 
@@ -18,10 +17,6 @@ std::string TitleOf(const KeyboardInputDialog::Question& question) {
 }
 
 }  // namespace
-
-void CloseSystemDialogs() {
-  while (!open_dialogs.empty()) delete open_dialogs.back();
-}
 
 XamDialog::XamDialog(ui::ImGuiDrawer* drawer, const std::string& title)
     : ImGuiDialog(drawer), popup_name_(title + "##system_dialog") {

@@ -1,6 +1,5 @@
 // Prompts from the game's threads, answered by key and mouse messages to the window.
 #include <orvane/kernel/kernel_setup.h>
-#include <orvane/kernel/xam/xam_ui.h>
 #include <orvane/system/runtime.h>
 #include <spdlog/sinks/basic_file_sink.h>
 
@@ -36,7 +35,7 @@ class XamDialogs : public DialogTest {
 
   void Quit() {
     window_->app_context().ExecutePendingFunctionsFromUIThread(/*is_final=*/true);
-    kernel::xam::CloseSystemDialogs();
+    drawer_.DeleteDialogs();
   }
   void AwaitDialogs(int count) {
     while (active_dialog_count != count) {
