@@ -89,8 +89,11 @@ TEST(GlobalRegion, NobodyStopsWhileHoldingIt) {
     const auto sections = [&] { return __atomic_load_n(&states[0].sections, __ATOMIC_RELAXED); };
     while (sections() == 0) SwitchToThread();
     ASSERT_EQ(SuspendThread(threads[0]), 0u);
-    EXPECT_EQ(states[0].sections, states[0].finished_sections);
-    { std::lock_guard guard(GetGlobalCriticalMutex()); }
+    {
+      // One that sleeps at the region's door stops only when it is through.
+      std::lock_guard guard(GetGlobalCriticalMutex());
+      EXPECT_EQ(states[0].sections, states[0].finished_sections);
+    }
     for (HANDLE thread : threads) ASSERT_TRUE(TerminateThread(thread, 0));
     ASSERT_EQ(WaitForMultipleObjectsEx(3, threads, TRUE, 20'000, FALSE), WAIT_OBJECT_0);
     for (HANDLE thread : threads) CloseHandle(thread);
