@@ -28,7 +28,7 @@ bool DoesCoverageDependOnAlpha(reg::ColorControl control) {
 
 // The float constant that tells a shader where to export to. Its marks make the words floats that
 // survive the shader's arithmetic.
-struct ExportStream {
+struct MemExportStream {
   static constexpr uint32_t kAddressMark = 0b01, kFormatMark = 0x4B0, kCountMark = 0x96;
 
   bool is_valid() const {
@@ -49,7 +49,7 @@ struct ExportStream {
 
 std::optional<MemExportRange> GetExportRange(const RegisterFile& registers, uint32_t constant) {
   const uint32_t x = reg::SHADER_CONSTANT_000_X + 4 * constant;
-  const auto stream = std::bit_cast<ExportStream>(
+  const auto stream = std::bit_cast<MemExportStream>(
       std::array{registers[x], registers[x + 1], registers[x + 2], registers[x + 3]});
   if (!stream.is_valid()) return std::nullopt;
 
