@@ -21,11 +21,6 @@ bool IsDrawingMode(EdramMode mode) {
   return mode == EdramMode::kColorDepth || mode == EdramMode::kDepthOnly;
 }
 
-bool DoesCoverageDependOnAlpha(reg::ColorControl control) {
-  return control.alpha_to_mask_enable ||
-         (control.alpha_test_enable && control.alpha_function != CompareFunction::kAlways);
-}
-
 // The float constant that tells a shader where to export to. Its marks make the words floats that
 // survive the shader's arithmetic.
 struct MemExportStream {
@@ -113,6 +108,11 @@ PolygonOffset GetPreferredFacePolygonOffset(const RegisterFile& registers, bool 
               registers.Get<float>(reg::PA_SU_POLY_OFFSET_BACK_OFFSET)};
   }
   return offset;
+}
+
+bool DoesCoverageDependOnAlpha(reg::ColorControl control) {
+  return control.alpha_to_mask_enable ||
+         (control.alpha_test_enable && control.alpha_function != CompareFunction::kAlways);
 }
 
 bool IsPixelShaderNeededWithRasterization(const Shader& pixel_shader, const RegisterFile& registers,
