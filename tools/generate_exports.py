@@ -60,7 +60,7 @@ def host_functions(rows):
 
 def missing(rows):
     for row in host_functions(rows):
-        if row["kind"] != "stub":
+        if row["kind"] == "none":
             yield f'ORVANE_MISSING_EXPORT({row["name"]})'
 
 

@@ -56,12 +56,12 @@ BOOL GetFileSizeEx(HANDLE file, LARGE_INTEGER* size);
 BOOL FlushFileBuffers(HANDLE file);
 
 BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS level, LPVOID information);
-// Entries come sorted by name without regard to case.
 BOOL CreateDirectoryW(LPCWSTR path, SECURITY_ATTRIBUTES* security);
 // The path as the disk spells it. The result is its length or, when it does not fit, the room
 // needed.
 DWORD GetLongPathNameW(LPCWSTR path, LPWSTR buffer, DWORD room);
 
+// Entries come sorted by name without regard to case.
 HANDLE FindFirstFileW(LPCWSTR pattern, WIN32_FIND_DATAW* data);
 BOOL FindNextFileW(HANDLE search, WIN32_FIND_DATAW* data);
 BOOL FindClose(HANDLE search);

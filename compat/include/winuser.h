@@ -180,7 +180,7 @@ HICON CreateIconFromResourceEx(const BYTE* image, DWORD size, BOOL is_icon, DWOR
 BOOL DestroyIcon(HICON icon);
 ULONG_PTR GetClassLongPtrW(HWND window, int index);
 
-// Menus. No display shows them yet; programs can build them and hear of choices (WM_MENUCOMMAND).
+// Menus. No display shows them; programs can build them and hear of choices (WM_MENUCOMMAND).
 inline constexpr UINT MF_STRING = 0;
 inline constexpr UINT MF_ENABLED = 0;
 inline constexpr UINT MF_GRAYED = 0x1;

@@ -126,8 +126,7 @@ TEST_F(ExportBindingTest, GivesAThunkForEveryBodyAndStub) {
   for (const ListedExport& row : ExportList()) {
     if (row.kind == "variable") continue;
     PPCFunc* const function = FindRegisteredExport("__imp__" + row.name);
-    // Bodies may be still to come.
-    const bool is_bound = row.kind == "stub" || (row.kind == "body" && function);
+    const bool is_bound = row.kind != "none";
     const auto ordinal = static_cast<uint16_t>(std::stoul(row.ordinal, nullptr, 16));
     const uint32_t thunk =
         kernel_state()->GetKernelModule(row.library)->GetProcAddressByOrdinal(ordinal, 0);

@@ -13,6 +13,7 @@
 #include <chrono>
 #include <thread>
 
+#include "d3d12/dxgi/testing/presenting_window.h"
 #include "testing/strict_device.h"
 
 namespace compat {
@@ -75,80 +76,22 @@ TEST(Dxgi, OneAdapterWithTheMonitors) {
   EXPECT_FALSE(allows_tearing);
 }
 
-class SwapChainTest : public testing::Test {
+class SwapChainTest : public ::testing::Test, protected testing::Presentation {
  protected:
   static constexpr UINT kWidth = 40;
   static constexpr UINT kHeight = 30;
 
-  SwapChainTest() {
-    static const ATOM window_class = [] {
-      const WNDCLASSEXW description{.cbSize = sizeof description,
-                                    .lpfnWndProc = &DefWindowProcW,
-                                    .lpszClassName = u"SwapChainTest"};
-      return RegisterClassExW(&description);
-    }();
-    window_ = CreateWindowExW(0, MAKEINTRESOURCEW(window_class), u"", WS_POPUP, 0, 0, kWidth,
-                              kHeight, nullptr, nullptr, nullptr, nullptr);
-    CreateDXGIFactory2(0, IID_PPV_ARGS(&factory_));
-    D3D12CreateDevice(nullptr, D3D_FEATURE_LEVEL_11_0, IID_PPV_ARGS(&device_));
-    const D3D12_COMMAND_QUEUE_DESC queue{};
-    device_->CreateCommandQueue(&queue, IID_PPV_ARGS(&queue_));
-    device_->CreateCommandAllocator(D3D12_COMMAND_LIST_TYPE_DIRECT, IID_PPV_ARGS(&allocator_));
-    device_->CreateCommandList(0, D3D12_COMMAND_LIST_TYPE_DIRECT, allocator_.Get(), nullptr,
-                               IID_PPV_ARGS(&list_));
-    list_->Close();
-  }
-  ~SwapChainTest() override { DestroyWindow(window_); }
+  void SetUp() override { ASSERT_TRUE(Connect(window_, {kWidth, kHeight})); }
+  void TearDown() override { DestroyWindow(window_); }
 
-  ComPtr<IDXGISwapChain3> CreateSwapChain() {
-    const DXGI_SWAP_CHAIN_DESC1 description = {.Width = kWidth,
-                                               .Height = kHeight,
-                                               .Format = DXGI_FORMAT_B8G8R8A8_UNORM,
-                                               .SampleDesc = {1, 0},
-                                               .BufferUsage = DXGI_USAGE_RENDER_TARGET_OUTPUT,
-                                               .BufferCount = 3,
-                                               .Scaling = DXGI_SCALING_NONE,
-                                               .SwapEffect = DXGI_SWAP_EFFECT_FLIP_DISCARD,
-                                               .AlphaMode = DXGI_ALPHA_MODE_IGNORE};
-    ComPtr<IDXGISwapChain1> created;
-    ComPtr<IDXGISwapChain3> swap_chain;
-    EXPECT_EQ(factory_->CreateSwapChainForHwnd(queue_.Get(), window_, &description, nullptr,
-                                               nullptr, &created),
-              S_OK);
-    EXPECT_EQ(created.As(&swap_chain), S_OK);
-    return swap_chain;
-  }
-
-  void Fill(IDXGISwapChain3& swap_chain, const float (&color)[4], const D3D12_RECT& rect) {
-    ComPtr<ID3D12Resource> buffer;
-    ASSERT_EQ(swap_chain.GetBuffer(swap_chain.GetCurrentBackBufferIndex(), IID_PPV_ARGS(&buffer)),
-              S_OK);
-    ComPtr<ID3D12DescriptorHeap> heap;
-    const D3D12_DESCRIPTOR_HEAP_DESC description = {D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 1};
-    device_->CreateDescriptorHeap(&description, IID_PPV_ARGS(&heap));
-    const D3D12_CPU_DESCRIPTOR_HANDLE view = heap->GetCPUDescriptorHandleForHeapStart();
-    device_->CreateRenderTargetView(buffer.Get(), nullptr, view);
-    list_->Reset(allocator_.Get(), nullptr);
-    list_->ClearRenderTargetView(view, color, 1, &rect);
-    list_->Close();
-    ID3D12CommandList* const lists[] = {list_.Get()};
-    queue_->ExecuteCommandLists(1, lists);
-  }
-
-  HWND window_ = nullptr;
-  ComPtr<IDXGIFactory2> factory_;
-  ComPtr<ID3D12Device> device_;
-  ComPtr<ID3D12CommandQueue> queue_;
-  ComPtr<ID3D12CommandAllocator> allocator_;
-  ComPtr<ID3D12GraphicsCommandList> list_;
+  const HWND window_ = testing::OpenWindow(u"", {kWidth, kHeight}, WS_POPUP);
 };
 
 TEST_F(SwapChainTest, ShowsWhatWasDrawn) {
-  const ComPtr<IDXGISwapChain3> swap_chain = CreateSwapChain();
-  const UINT first = swap_chain->GetCurrentBackBufferIndex();
-  Fill(*swap_chain.Get(), {1.0f, 0.5f, 0.0f, 1.0f}, {0, 0, 10, 100});
-  ASSERT_EQ(swap_chain->Present(0, DXGI_PRESENT_RESTART), S_OK);
-  EXPECT_NE(swap_chain->GetCurrentBackBufferIndex(), first);
+  const UINT first = swap_chain_->GetCurrentBackBufferIndex();
+  Fill({0, 0, 10, 100}, 0xFF8000);
+  ASSERT_EQ(swap_chain_->Present(0, DXGI_PRESENT_RESTART), S_OK);
+  EXPECT_NE(swap_chain_->GetCurrentBackBufferIndex(), first);
   const Image image = LastPresentedImage(window_);
   ASSERT_EQ(image.width, kWidth);
   ASSERT_EQ(image.height, kHeight);
@@ -158,19 +101,18 @@ TEST_F(SwapChainTest, ShowsWhatWasDrawn) {
 }
 
 TEST_F(SwapChainTest, Resizes) {
-  const ComPtr<IDXGISwapChain3> swap_chain = CreateSwapChain();
   {
     ComPtr<ID3D12Resource> buffer;
-    ASSERT_EQ(swap_chain->GetBuffer(2, IID_PPV_ARGS(&buffer)), S_OK);
-    EXPECT_EQ(swap_chain->ResizeBuffers(0, 64, 32, DXGI_FORMAT_UNKNOWN, 0),
+    ASSERT_EQ(swap_chain_->GetBuffer(2, IID_PPV_ARGS(&buffer)), S_OK);
+    EXPECT_EQ(swap_chain_->ResizeBuffers(0, 64, 32, DXGI_FORMAT_UNKNOWN, 0),
               DXGI_ERROR_INVALID_CALL);
   }
-  EXPECT_EQ(swap_chain->ResizeBuffers(0, 64, 32, DXGI_FORMAT_UNKNOWN, 0), S_OK);
+  EXPECT_EQ(swap_chain_->ResizeBuffers(0, 64, 32, DXGI_FORMAT_UNKNOWN, 0), S_OK);
   ComPtr<ID3D12Resource> buffer;
-  ASSERT_EQ(swap_chain->GetBuffer(2, IID_PPV_ARGS(&buffer)), S_OK);
+  ASSERT_EQ(swap_chain_->GetBuffer(2, IID_PPV_ARGS(&buffer)), S_OK);
   EXPECT_EQ(buffer->GetDesc().Width, 64u);
   EXPECT_EQ(buffer->GetDesc().Height, 32u);
-  EXPECT_EQ(swap_chain->GetBuffer(3, IID_PPV_ARGS(&buffer)), DXGI_ERROR_INVALID_CALL);
+  EXPECT_EQ(swap_chain_->GetBuffer(3, IID_PPV_ARGS(&buffer)), DXGI_ERROR_INVALID_CALL);
 }
 
 TEST_F(SwapChainTest, FencesSetEvents) {
@@ -195,16 +137,16 @@ TEST_F(SwapChainTest, FencesSetEvents) {
 class StrictSwapChainTest : private orvane::testing::StrictDevices, public SwapChainTest {};
 
 TEST_F(StrictSwapChainTest, PresentsWaitInLineUntilSomebodyLooks) {
-  const ComPtr<IDXGISwapChain3> swap_chain = CreateSwapChain();
   // It lacks its barriers, which shows when it is carried out.
-  Fill(*swap_chain.Get(), {1, 0, 0, 1}, {0, 0, kWidth, kHeight});
-  ASSERT_EQ(swap_chain->Present(0, 0), S_OK);
-  EXPECT_THAT(TakeDeviceReports(), testing::IsEmpty());
+  Fill({0, 0, kWidth, kHeight}, 0xFF0000);
+  ASSERT_EQ(swap_chain_->Present(0, 0), S_OK);
+  EXPECT_THAT(TakeDeviceReports(), ::testing::IsEmpty());
   EXPECT_EQ(LastPresentedImage(window_).pixels.at(0), 0xFFFF0000);
-  EXPECT_THAT(TakeDeviceReports(), testing::ElementsAre(testing::HasSubstr("is a render target")));
+  EXPECT_THAT(TakeDeviceReports(),
+              ::testing::ElementsAre(::testing::HasSubstr("is a render target")));
 
   RemoveDevices({DXGI_ERROR_DEVICE_HUNG});
-  EXPECT_EQ(swap_chain->Present(0, 0), DXGI_ERROR_DEVICE_REMOVED);
+  EXPECT_EQ(swap_chain_->Present(0, 0), DXGI_ERROR_DEVICE_REMOVED);
 }
 
 }  // namespace

@@ -11,6 +11,8 @@
 
 namespace orvane::graphics {
 
+enum class TraceCommandType : uint32_t;
+
 class TraceWriter {
  public:
   enum class Event : uint32_t { kSwap = 0 };
@@ -46,10 +48,9 @@ class TraceWriter {
                       const uint32_t* gamma_ramp_pwl_rgb, uint32_t gamma_ramp_rw_component);
 
  private:
-  enum class Command : uint32_t;
-
-  void WriteCommand(Command command);
-  void WriteMemory(Command command, uint32_t base_ptr, size_t length, const void* host_data);
+  void WriteCommand(TraceCommandType command);
+  void WriteMemory(TraceCommandType command, uint32_t base_ptr, size_t length,
+                   const void* host_data);
   template <typename Record>
   void Write(const Record& record);
   // The record says how the data behind it is encoded.

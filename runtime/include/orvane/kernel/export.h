@@ -13,12 +13,12 @@
 //
 // Every export also has a row in runtime/src/kernel/exports.tsv, which gives it its ordinal. The
 // row's kind says what the build makes of it:
-//   body      it is written as above. Until it is, a function that only logs its name answers.
+//   body      it is written as above.
 //   stub      it only logs its name, and gives the row's result or leaves the registers alone. The
 //             row names the file of exports that it belongs to.
 //   none      it only logs too; the game finds it in its import thunks, but not by its ordinal.
 //   variable  it is data in guest memory, which its library's module provides.
-// Writing the body of a stub includes changing the kind of its row.
+// Writing a new body includes changing the kind of its row.
 #pragma once
 
 #include <compat/thread_control.h>

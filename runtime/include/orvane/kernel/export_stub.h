@@ -33,8 +33,8 @@ void LogStubReturning(const char* host_function_name, uint32_t result,
   }                                                                \
   ORVANE_REGISTER_EXPORT(name);
 
-// An export that is still to come, or that the system leaves out. Its real host function takes this
-// one's place as soon as any file defines it.
+// An export that the system leaves out. Where any file defines its host function, as a game may for
+// itself, that one takes this one's place.
 #define ORVANE_MISSING_EXPORT(name)                                    \
   extern "C" [[gnu::weak]] void __imp__##name(PPCContext&, uint8_t*) { \
     ::orvane::kernel::LogStub("__imp__" #name);                        \

@@ -10,7 +10,7 @@
 
 namespace orvane::graphics {
 
-enum class TraceWriter::Command : uint32_t {
+enum class TraceCommandType : uint32_t {
   kPrimaryBufferStart = 0,
   kPrimaryBufferEnd = 1,
   kIndirectBufferStart = 2,
@@ -37,7 +37,7 @@ struct FileHeader {
 };
 static_assert(sizeof(FileHeader) == 48);
 
-enum class Encoding : uint32_t { kRaw = 0, kSnappy = 1 };
+enum class MemoryEncodingFormat : uint32_t { kRaw = 0, kSnappy = 1 };
 
 struct BufferRecord {
   uint32_t command;
@@ -48,14 +48,14 @@ struct BufferRecord {
 struct MemoryRecord {
   uint32_t command;
   uint32_t base_ptr;
-  Encoding encoding;
+  MemoryEncodingFormat encoding;
   uint32_t encoded_length;
   uint32_t decoded_length;
 };
 
 struct EdramRecord {
   uint32_t command;
-  Encoding encoding;
+  MemoryEncodingFormat encoding;
   uint32_t encoded_length;
 };
 
@@ -69,14 +69,14 @@ struct RegistersRecord {
   uint32_t first_register;
   uint32_t register_count;
   uint32_t execute_callbacks;
-  Encoding encoding;
+  MemoryEncodingFormat encoding;
   uint32_t encoded_length;
 };
 
 struct GammaRampRecord {
   uint32_t command;
   uint32_t rw_component;
-  Encoding encoding;
+  MemoryEncodingFormat encoding;
   uint32_t encoded_length;
 };
 
@@ -141,7 +141,7 @@ void TraceWriter::WriteWithData(Record record, std::span<const uint8_t> data, bo
   }
   // How long the data has become is known only once it is written.
   const int64_t start = filesystem::Tell(file_);
-  record.encoding = Encoding::kSnappy;
+  record.encoding = MemoryEncodingFormat::kSnappy;
   Write(record);
   snappy::ByteArraySource source(reinterpret_cast<const char*>(data.data()), data.size());
   SnappySink sink(file_);
@@ -152,37 +152,37 @@ void TraceWriter::WriteWithData(Record record, std::span<const uint8_t> data, bo
                    SEEK_SET);
 }
 
-void TraceWriter::WriteCommand(Command command) {
+void TraceWriter::WriteCommand(TraceCommandType command) {
   Write(command);
 }
 
 void TraceWriter::WritePrimaryBufferStart(uint32_t base_ptr, uint32_t) {
-  Write(BufferRecord{static_cast<uint32_t>(Command::kPrimaryBufferStart), base_ptr, 0});
+  Write(BufferRecord{static_cast<uint32_t>(TraceCommandType::kPrimaryBufferStart), base_ptr, 0});
 }
 
 void TraceWriter::WritePrimaryBufferEnd() {
-  WriteCommand(Command::kPrimaryBufferEnd);
+  WriteCommand(TraceCommandType::kPrimaryBufferEnd);
 }
 
 void TraceWriter::WriteIndirectBufferStart(uint32_t base_ptr, uint32_t) {
-  Write(BufferRecord{static_cast<uint32_t>(Command::kIndirectBufferStart), base_ptr, 0});
+  Write(BufferRecord{static_cast<uint32_t>(TraceCommandType::kIndirectBufferStart), base_ptr, 0});
 }
 
 void TraceWriter::WriteIndirectBufferEnd() {
-  WriteCommand(Command::kIndirectBufferEnd);
+  WriteCommand(TraceCommandType::kIndirectBufferEnd);
 }
 
 void TraceWriter::WritePacketStart(uint32_t base_ptr, uint32_t count, const void* host_data) {
   if (!file_) return;
-  Write(BufferRecord{static_cast<uint32_t>(Command::kPacketStart), base_ptr, count});
+  Write(BufferRecord{static_cast<uint32_t>(TraceCommandType::kPacketStart), base_ptr, count});
   std::fwrite(host_data ? host_data : membase_ + base_ptr, sizeof(uint32_t), count, file_);
 }
 
 void TraceWriter::WritePacketEnd() {
-  WriteCommand(Command::kPacketEnd);
+  WriteCommand(TraceCommandType::kPacketEnd);
 }
 
-void TraceWriter::WriteMemory(Command command, uint32_t base_ptr, size_t length,
+void TraceWriter::WriteMemory(TraceCommandType command, uint32_t base_ptr, size_t length,
                               const void* host_data) {
   const MemoryRecord record = {.command = static_cast<uint32_t>(command),
                                .base_ptr = base_ptr,
@@ -192,25 +192,25 @@ void TraceWriter::WriteMemory(Command command, uint32_t base_ptr, size_t length,
 }
 
 void TraceWriter::WriteMemoryRead(uint32_t base_ptr, size_t length, const void* host_data) {
-  WriteMemory(Command::kMemoryRead, base_ptr, length, host_data);
+  WriteMemory(TraceCommandType::kMemoryRead, base_ptr, length, host_data);
 }
 
 void TraceWriter::WriteMemoryWrite(uint32_t base_ptr, size_t length, const void* host_data) {
-  WriteMemory(Command::kMemoryWrite, base_ptr, length, host_data);
+  WriteMemory(TraceCommandType::kMemoryWrite, base_ptr, length, host_data);
 }
 
 void TraceWriter::WriteEdramSnapshot(const void* snapshot) {
-  WriteWithData(EdramRecord{.command = static_cast<uint32_t>(Command::kEdramSnapshot)},
+  WriteWithData(EdramRecord{.command = static_cast<uint32_t>(TraceCommandType::kEdramSnapshot)},
                 AsBytes(snapshot, kEdramSize));
 }
 
 void TraceWriter::WriteEvent(Event event) {
-  Write(EventRecord{static_cast<uint32_t>(Command::kEvent), event});
+  Write(EventRecord{static_cast<uint32_t>(TraceCommandType::kEvent), event});
 }
 
 void TraceWriter::WriteRegisters(uint32_t first_register, const uint32_t* register_values,
                                  uint32_t register_count, bool execute_callbacks) {
-  WriteWithData(RegistersRecord{.command = static_cast<uint32_t>(Command::kRegisters),
+  WriteWithData(RegistersRecord{.command = static_cast<uint32_t>(TraceCommandType::kRegisters),
                                 .first_register = first_register,
                                 .register_count = register_count,
                                 .execute_callbacks = execute_callbacks},
@@ -223,7 +223,7 @@ void TraceWriter::WriteGammaRamp(const uint32_t* gamma_ramp_256_entry_table,
   std::array<uint32_t, 256 + 128 * 3> tables;
   std::copy_n(gamma_ramp_256_entry_table, 256, tables.begin());
   std::copy_n(gamma_ramp_pwl_rgb, 128 * 3, tables.begin() + 256);
-  WriteWithData(GammaRampRecord{.command = static_cast<uint32_t>(Command::kGammaRamp),
+  WriteWithData(GammaRampRecord{.command = static_cast<uint32_t>(TraceCommandType::kGammaRamp),
                                 .rw_component = gamma_ramp_rw_component & 0xFF},
                 AsBytes(tables.data(), sizeof(tables)));
 }

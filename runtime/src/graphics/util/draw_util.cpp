@@ -21,14 +21,9 @@ bool IsDrawingMode(EdramMode mode) {
   return mode == EdramMode::kColorDepth || mode == EdramMode::kDepthOnly;
 }
 
-bool DoesCoverageDependOnAlpha(reg::ColorControl control) {
-  return control.alpha_to_mask_enable ||
-         (control.alpha_test_enable && control.alpha_function != CompareFunction::kAlways);
-}
-
 // The float constant that tells a shader where to export to. Its marks make the words floats that
 // survive the shader's arithmetic.
-struct ExportStream {
+struct MemExportStream {
   static constexpr uint32_t kAddressMark = 0b01, kFormatMark = 0x4B0, kCountMark = 0x96;
 
   bool is_valid() const {
@@ -49,7 +44,7 @@ struct ExportStream {
 
 std::optional<MemExportRange> GetExportRange(const RegisterFile& registers, uint32_t constant) {
   const uint32_t x = reg::SHADER_CONSTANT_000_X + 4 * constant;
-  const auto stream = std::bit_cast<ExportStream>(
+  const auto stream = std::bit_cast<MemExportStream>(
       std::array{registers[x], registers[x + 1], registers[x + 2], registers[x + 3]});
   if (!stream.is_valid()) return std::nullopt;
 
@@ -113,6 +108,11 @@ PolygonOffset GetPreferredFacePolygonOffset(const RegisterFile& registers, bool 
               registers.Get<float>(reg::PA_SU_POLY_OFFSET_BACK_OFFSET)};
   }
   return offset;
+}
+
+bool DoesCoverageDependOnAlpha(reg::ColorControl control) {
+  return control.alpha_to_mask_enable ||
+         (control.alpha_test_enable && control.alpha_function != CompareFunction::kAlways);
 }
 
 bool IsPixelShaderNeededWithRasterization(const Shader& pixel_shader, const RegisterFile& registers,

@@ -19,9 +19,6 @@ namespace {
 constexpr uint64_t RoundDown(uint64_t value, uint64_t unit) {
   return value - value % unit;
 }
-constexpr uint64_t AlignUp(uint64_t value, uint64_t unit) {
-  return RoundDown(value + unit - 1, unit);
-}
 // At least one unit.
 constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
   return std::max(AlignUp(value, unit), unit);
@@ -122,7 +119,7 @@ bool BaseHeap::AllocFixed(uint32_t base_address, uint32_t size, uint32_t alignme
     WarnOfClampedAlignment(base_address, unit);
     unit = page_size_;
   }
-  const uint64_t page_count = GetPageCount(AlignUp(size, unit), page_size_);
+  const uint64_t page_count = GetPageCount(AlignUp<uint64_t>(size, unit), page_size_);
   if (!Holds(base_address) || page_count > TotalPageCount() - PageAt(base_address)) {
     log::Error(log::sys_category(), "BaseHeap::AllocFixed passed out of range address range");
     return false;
@@ -160,8 +157,8 @@ bool BaseHeap::AllocUpTo(uint32_t last_address, uint32_t low_address, uint32_t h
   *out_address = 0;
   const uint64_t unit = RoundUp(alignment, page_size_);
   const uint64_t page_count = GetPageCount(size, page_size_);
-  const uint64_t low = std::max<uint64_t>(AlignUp(low_address, unit), heap_base_);
-  const uint64_t high = std::min<uint64_t>(AlignUp(high_address, unit), last_address);
+  const uint64_t low = std::max<uint64_t>(AlignUp<uint64_t>(low_address, unit), heap_base_);
+  const uint64_t high = std::min<uint64_t>(AlignUp<uint64_t>(high_address, unit), last_address);
   if (high < low) {
     log::Error(log::sys_category(), "BaseHeap::Alloc invalid requested range");
     return false;
@@ -202,7 +199,7 @@ std::optional<uint32_t> BaseHeap::FindFreePages(Pages range, uint64_t count, uin
     // No block that holds this page will do.
     const auto page = static_cast<uint64_t>(taken - page_table_.begin());
     if (top_down && page < count) break;
-    candidate = top_down ? RoundDown(page - count, stride) : AlignUp(page + 1, stride);
+    candidate = top_down ? RoundDown(page - count, stride) : AlignUp<uint64_t>(page + 1, stride);
   }
   return std::nullopt;
 }

@@ -10,15 +10,15 @@
 
 namespace compat::testing {
 
-inline HWND OpenWindow(LPCWSTR title, SIZE size) {
+inline HWND OpenWindow(LPCWSTR title, SIZE size, DWORD style = WS_OVERLAPPEDWINDOW | WS_VISIBLE) {
   static const ATOM window_class = [] {
     const WNDCLASSEXW description{.cbSize = sizeof description,
                                   .lpfnWndProc = &DefWindowProcW,
                                   .lpszClassName = u"PresentingWindow"};
     return RegisterClassExW(&description);
   }();
-  return CreateWindowExW(0, MAKEINTRESOURCEW(window_class), title, WS_OVERLAPPEDWINDOW | WS_VISIBLE,
-                         100, 100, size.cx, size.cy, nullptr, nullptr, nullptr, nullptr);
+  return CreateWindowExW(0, MAKEINTRESOURCEW(window_class), title, style, 100, 100, size.cx,
+                         size.cy, nullptr, nullptr, nullptr, nullptr);
 }
 
 // For one thread at a time.
@@ -75,7 +75,7 @@ class Presentation {
 
   HRESULT Present() { return swap_chain_->Present(0, 0); }
 
- private:
+ protected:
   ComPtr<IDXGIFactory2> factory_;
   ComPtr<ID3D12Device> device_;
   ComPtr<ID3D12CommandQueue> queue_;

@@ -83,14 +83,20 @@ ProgramBuilder::Places ProgramBuilder::ReadConstants(const Operand& operand, uin
   return places;
 }
 
-ProgramBuilder::Places ProgramBuilder::ReadIndexed(const Operand& operand, uint8_t mask) {
+const ProgramBuilder::PlacedArray* ProgramBuilder::FindArray(const Operand& operand) {
   const auto found = indexable_temps_.find(operand.indices[0].immediate);
   if (found == indexable_temps_.end() || operand.index_count != 2 ||
       operand.indices[0].is_relative) {
     Fail("an array that is not declared");
-    return {};
+    return nullptr;
   }
-  const auto& [first, array] = found->second;
+  return &found->second;
+}
+
+ProgramBuilder::Places ProgramBuilder::ReadIndexed(const Operand& operand, uint8_t mask) {
+  const PlacedArray* const found = FindArray(operand);
+  if (!found) return {};
+  const auto& [first, array] = *found;
   const Index& element = operand.indices[1];
   if (element.is_relative) {
     return ReadElement(operand, mask, first, array->element_count, element);
@@ -171,13 +177,9 @@ ProgramBuilder::Destination ProgramBuilder::Write(const Operand& operand) {
   if (operand.type == OperandType::kNull) return destination;
   destination.mask = operand.mask;
   if (operand.type == OperandType::kIndexableTemp) {
-    const auto found = indexable_temps_.find(operand.indices[0].immediate);
-    if (found == indexable_temps_.end() || operand.index_count != 2 ||
-        operand.indices[0].is_relative) {
-      Fail("an array that is not declared");
-      return {};
-    }
-    const auto& [first, array] = found->second;
+    const PlacedArray* const found = FindArray(operand);
+    if (!found) return {};
+    const auto& [first, array] = *found;
     const Index& element = operand.indices[1];
     if (element.is_relative) destination.indexed = &operand;
     for (int i = 0; i < 4; ++i) {

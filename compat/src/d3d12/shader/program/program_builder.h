@@ -27,6 +27,11 @@ class ProgramBuilder {
   // One per component of an instruction, ready for the code.
   using Places = std::array<uint16_t, 4>;
 
+  struct PlacedArray {
+    uint32_t first_place;
+    const IndexableTemp* declaration;
+  };
+
   // What an operation reads, component by component; some take numbers in the last.
   struct Sources {
     Sources() = default;
@@ -86,6 +91,7 @@ class ProgramBuilder {
   Places ReadUnmodified(const Operand& operand, uint8_t mask);
   Places ReadAsNeighbour(const Operand& operand, uint8_t mask);
   Places ReadConstants(const Operand& operand, uint8_t mask);
+  const PlacedArray* FindArray(const Operand& operand);
   Places ReadIndexed(const Operand& operand, uint8_t mask);
   Places ReadVertex(const Operand& operand, uint8_t mask);
   Places ReadElement(const Operand& operand, uint8_t mask, uint32_t first, uint32_t element_count,
@@ -175,7 +181,7 @@ class ProgramBuilder {
   uint32_t instruction_index_ = 0;
 
   uint32_t first_temp_ = 0;
-  std::unordered_map<uint32_t, std::pair<uint32_t, const IndexableTemp*>> indexable_temps_;
+  std::unordered_map<uint32_t, PlacedArray> indexable_temps_;
   std::unordered_map<uint64_t, uint16_t> constant_places_;
   uint32_t scratch_used_ = 0;
 

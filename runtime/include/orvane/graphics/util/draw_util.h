@@ -49,6 +49,8 @@ struct PolygonOffset {
 // The host has one offset for both faces: the front's, unless that is unused or zero.
 PolygonOffset GetPreferredFacePolygonOffset(const RegisterFile& registers, bool is_polygonal);
 
+bool DoesCoverageDependOnAlpha(reg::ColorControl control);
+
 // Whether anything would be missed without the pixel shader, which has been analysed.
 bool IsPixelShaderNeededWithRasterization(const Shader& pixel_shader, const RegisterFile& registers,
                                           bool is_memexport_supported = true);

@@ -1,3 +1,5 @@
+#include <orvane/graphics/util/draw_util.h>
+
 #include <algorithm>
 #include <bit>
 
@@ -28,11 +30,6 @@ uint32_t FindCentroidInterpolators(const RegisterFile& registers) {
   }
 }
 
-bool DoesCoverageDependOnAlpha(reg::ColorControl control) {
-  return control.alpha_to_mask_enable ||
-         (control.alpha_test_enable && control.alpha_function != xenos::CompareFunction::kAlways);
-}
-
 DepthStencilMode ChooseDepthStencilMode(const RegisterFile& registers, const PipelineHost& host,
                                         const ShaderUsage& usage, reg::DepthControl depth_control) {
   if (host.uses_interlock) return DepthStencilMode::kDefault;
@@ -41,10 +38,10 @@ DepthStencilMode ChooseDepthStencilMode(const RegisterFile& registers, const Pip
     return host.targets.depth_float24_round ? DepthStencilMode::kFloat24Rounding
                                             : DepthStencilMode::kFloat24Truncating;
   }
-  const bool matters_to_test = usage.kills_pixels || usage.writes_depth ||
-                               usage.export_data_written ||
-                               (usage.color_targets_written & 1 &&
-                                DoesCoverageDependOnAlpha(registers.Get<reg::ColorControl>()));
+  const bool matters_to_test =
+      usage.kills_pixels || usage.writes_depth || usage.export_data_written ||
+      (usage.color_targets_written & 1 &&
+       draw_util::DoesCoverageDependOnAlpha(registers.Get<reg::ColorControl>()));
   return matters_to_test ? DepthStencilMode::kDefault : DepthStencilMode::kEarlyHint;
 }
 

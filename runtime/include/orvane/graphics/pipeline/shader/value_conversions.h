@@ -50,7 +50,7 @@ using xenos::ColorRenderTargetFormat;
 using xenos::DepthRenderTargetFormat;
 
 // What br_edram_rt_format_flags tells the shader of a render target, besides its format.
-enum EdramRTFormatFlag : uint32_t {
+enum EdramRTFormatFlags : uint32_t {
   kEdramRTFormatFlag64bpp = 0x10,
   kEdramRTFormatFlagColorFixed = 0x20,
   kEdramRTFormatFlagAlphaFixed = 0x40,
