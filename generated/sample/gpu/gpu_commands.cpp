@@ -125,7 +125,7 @@ class Frame {
   void DrawGauge() {
     constexpr uint32_t kRecord = offsetof(GpuCommands, sample_counts);
     const cmd::Place passed =
-        cmd::InMemory(kRecord + offsetof(SampleCounts, depth_pass), xenos::Endian{});
+        cmd::InMemory(kRecord + offsetof(GuestSampleCounts, zpass_a), xenos::Endian{});
     With(FlatShader(), cmd::TexturePixelShader(kTextureSlot))
         .Set(PlainTexture(kGaugeCellCount, 1, kGpuGaugePlace), kTextureSlot)
         .DrawVertices(Corners({kGaugeLeft, kGaugeTop, kGaugeLeft + kGaugeCellCount * kGaugeCellSize,
@@ -134,7 +134,7 @@ class Frame {
         .LoadShader(ShaderType::kVertex, cmd::PlainVertexShader())
         .CountSamples(kRecord)
         .Draw({PrimitiveType::kQuadList, 4})
-        .WriteMemory(passed, {SampleCounts::kEndMarker, SampleCounts::kEndMarker})
+        .WriteMemory(passed, {GuestSampleCounts::kEndMarker, GuestSampleCounts::kEndMarker})
         .CountSamples(kRecord);
   }
 

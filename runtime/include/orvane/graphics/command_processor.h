@@ -56,19 +56,19 @@ struct DrawIndexBuffer {
 };
 
 // What an occlusion query finds at RB_SAMPLE_COUNT_ADDR and leaves there. Little-endian.
-struct SampleCounts {
+struct GuestSampleCounts {
   static constexpr uint32_t kEndMarker = 0xEDFEFFFF;
 
   // The game marks the record when it ends the query.
   bool is_query_end() const {
-    return (depth_pass[0] == kEndMarker && depth_pass[1] == kEndMarker) ||
-           (depth_fail[0] == kEndMarker && depth_fail[1] == kEndMarker);
+    return (zpass_a == kEndMarker && zpass_b == kEndMarker) ||
+           (zfail_a == kEndMarker && zfail_b == kEndMarker);
   }
 
-  uint32_t total[2];
-  uint32_t depth_fail[2];
-  uint32_t depth_pass[2];
-  uint32_t stencil_fail[2];
+  uint32_t total_a, total_b;
+  uint32_t zfail_a, zfail_b;
+  uint32_t zpass_a, zpass_b;
+  uint32_t stencil_fail_a, stencil_fail_b;
 };
 
 class CommandProcessor {
@@ -163,8 +163,8 @@ class CommandProcessor {
   // there, and sample_counts() is not null. This body reports a fixed count.
   virtual bool ExecutePacketType3_EVENT_WRITE_ZPD(RingBuffer* reader, uint32_t packet,
                                                   uint32_t count);
-  // The bytes of the SampleCounts at RB_SAMPLE_COUNT_ADDR, at any alignment. Null when they would
-  // pass the end of memory.
+  // The bytes of the GuestSampleCounts at RB_SAMPLE_COUNT_ADDR, at any alignment. Null when they
+  // would pass the end of memory.
   uint8_t* sample_counts() const;
 
   // The state that a trace begins with.

@@ -26,6 +26,15 @@ DrawIndexBuffer DescribeIndexBuffer(reg::DrawInitiator draw, uint32_t base, reg:
           .length = uint64_t{size.index_count} * index_size};
 }
 
+void WriteFakeSampleCounts(uint8_t* record) {
+  const int32_t fake_count = cvars::query_occlusion_fake_sample_count();
+  if (fake_count < 0) return;
+  GuestSampleCounts request, answer{};
+  std::memcpy(&request, record, sizeof request);
+  if (request.is_query_end()) answer.total_a = answer.zpass_a = static_cast<uint32_t>(fake_count);
+  std::memcpy(record, &answer, sizeof answer);
+}
+
 }  // namespace
 
 bool CommandProcessor::PacketExecutor::DrawWithQueryToken(const Packet& packet) {
@@ -119,27 +128,19 @@ bool CommandProcessor::PacketExecutor::QueryVisibility(const Packet& packet) {
 
 bool CommandProcessor::PacketExecutor::CountSamples(const Packet& packet) {
   const uint32_t address = processor_.register_file_[reg::RB_SAMPLE_COUNT_ADDR];
-  return CheckedRange(packet, address, sizeof(SampleCounts)) &&
+  return CheckedRange(packet, address, sizeof(GuestSampleCounts)) &&
          processor_.ExecutePacketType3_EVENT_WRITE_ZPD(
              packet.reader, std::bit_cast<uint32_t>(packet.header), packet.count);
 }
 
 uint8_t* CommandProcessor::sample_counts() const {
-  return PhysicalRange(register_file_[reg::RB_SAMPLE_COUNT_ADDR], sizeof(SampleCounts));
+  return PhysicalRange(register_file_[reg::RB_SAMPLE_COUNT_ADDR], sizeof(GuestSampleCounts));
 }
 
 bool CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(RingBuffer* reader, uint32_t, uint32_t) {
   const auto initiator = std::bit_cast<EventInitiator>(reader->ReadBigEndian<uint32_t>());
   WriteRegister(reg::VGT_EVENT_INITIATOR, initiator.event);
-  const int32_t fake_count = cvars::query_occlusion_fake_sample_count();
-  uint8_t* const bytes = sample_counts();
-  if (fake_count < 0 || !bytes) return true;
-
-  SampleCounts request, answer{};
-  std::memcpy(&request, bytes, sizeof request);
-  if (request.is_query_end())
-    answer.total[0] = answer.depth_pass[0] = static_cast<uint32_t>(fake_count);
-  std::memcpy(bytes, &answer, sizeof answer);
+  if (uint8_t* const record = sample_counts()) WriteFakeSampleCounts(record);
   return true;
 }
 

@@ -16,36 +16,36 @@ namespace util = ui::d3d12::util;
 
 OcclusionQueries::OcclusionQueries(D3D12CommandServices& services, uint32_t scale_area)
     : services_(services), scale_area_(scale_area) {
-  const char* const failed_step = CreateResources();
-  available_ = !failed_step;
-  if (available_) return;
+  const char* const failed_step = InitializeOcclusionQueryResources();
+  occlusion_queries_available_ = !failed_step;
+  if (occlusion_queries_available_) return;
   log::Warn(log::gpu_category(), "D3D12CommandProcessor: Failed to {}, using fake sample counts",
             failed_step);
-  readback_buffer_.Reset();
-  heap_.Reset();
+  occlusion_query_readback_buffer_.Reset();
+  occlusion_query_heap_.Reset();
 }
 
-const char* OcclusionQueries::CreateResources() {
+const char* OcclusionQueries::InitializeOcclusionQueryResources() {
   const ui::d3d12::D3D12Provider& provider = services_.GetD3D12Provider();
   const D3D12_QUERY_HEAP_DESC heap = {D3D12_QUERY_HEAP_TYPE_OCCLUSION, kQueryCount, 0};
-  if (FAILED(provider.GetDevice()->CreateQueryHeap(&heap, IID_PPV_ARGS(&heap_)))) {
+  if (FAILED(provider.GetDevice()->CreateQueryHeap(&heap, IID_PPV_ARGS(&occlusion_query_heap_)))) {
     return "create occlusion query heap";
   }
   const D3D12_RANGE all = {0, kQueryCount * sizeof *results_};
-  readback_buffer_ =
+  occlusion_query_readback_buffer_ =
       util::CreateResource(provider, util::kReadbackHeapProperties, util::DescribeBuffer(all.End),
                            D3D12_RESOURCE_STATE_COPY_DEST);
-  if (!readback_buffer_) return "allocate occlusion query readback buffer";
+  if (!occlusion_query_readback_buffer_) return "allocate occlusion query readback buffer";
   void* mapping = nullptr;
-  if (FAILED(readback_buffer_->Map(0, &all, &mapping)))
+  if (FAILED(occlusion_query_readback_buffer_->Map(0, &all, &mapping)))
     return "map occlusion query readback buffer";
   results_ = static_cast<const uint64_t*>(mapping);
   return nullptr;
 }
 
 bool OcclusionQueries::HandleRecord(uint32_t address, uint8_t* record) {
-  if (!cvars::occlusion_query_enable() || !available_) return false;
-  SampleCounts counts;
+  if (!cvars::occlusion_query_enable() || !occlusion_queries_available_) return false;
+  GuestSampleCounts counts;
   std::memcpy(&counts, record, sizeof counts);
   const bool is_active_here = active_ && active_->address == address;
 
@@ -53,7 +53,7 @@ bool OcclusionQueries::HandleRecord(uint32_t address, uint8_t* record) {
   if (counts.is_query_end() && is_active_here) {
     const std::optional<uint32_t> passed = EndGuestOcclusionQuery();
     if (!passed) return false;
-    counts = {.total = {*passed}, .depth_pass = {*passed}};
+    counts = {.total_a = *passed, .zpass_a = *passed};
     std::memcpy(record, &counts, sizeof counts);
     return true;
   }
@@ -67,16 +67,17 @@ bool OcclusionQueries::HandleRecord(uint32_t address, uint8_t* record) {
 
 void OcclusionQueries::EndSubmission() {
   if (!active_) return;
-  services_.GetDeferredCommandList().EndQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
-                                              active_->index);
+  services_.GetDeferredCommandList().EndQuery(occlusion_query_heap_.Get(),
+                                              D3D12_QUERY_TYPE_OCCLUSION, active_->index);
   active_.reset();
 }
 
 bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
   if (!services_.BeginSubmission(true)) return false;
-  active_ = {address, std::exchange(next_index_, (next_index_ + 1) % kQueryCount)};
-  services_.GetDeferredCommandList().BeginQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
-                                                active_->index);
+  active_ = {address, std::exchange(occlusion_query_next_index_,
+                                    (occlusion_query_next_index_ + 1) % kQueryCount)};
+  services_.GetDeferredCommandList().BeginQuery(occlusion_query_heap_.Get(),
+                                                D3D12_QUERY_TYPE_OCCLUSION, active_->index);
   return true;
 }
 
@@ -84,16 +85,16 @@ bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
 std::optional<uint32_t> OcclusionQueries::EndGuestOcclusionQuery() {
   const uint32_t index = active_->index;
   EndSubmission();
-  services_.GetDeferredCommandList().ResolveQueryData(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
-                                                      index, 1, readback_buffer_.Get(),
-                                                      index * sizeof *results_);
+  services_.GetDeferredCommandList().ResolveQueryData(
+      occlusion_query_heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, index, 1,
+      occlusion_query_readback_buffer_.Get(), index * sizeof *results_);
   if (!services_.AwaitAllQueueOperationsCompletion()) return std::nullopt;
   const uint64_t guest_samples = (results_[index] + scale_area_ / 2) / scale_area_;
   return static_cast<uint32_t>(std::min<uint64_t>(guest_samples, UINT32_MAX));
 }
 
 void OcclusionQueries::DisableGuestOcclusionQueries() {
-  available_ = false;
+  occlusion_queries_available_ = false;
   if (!active_) return;
   EndSubmission();
   services_.EndSubmission(false);

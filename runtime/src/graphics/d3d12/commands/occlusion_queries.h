@@ -15,8 +15,8 @@ class OcclusionQueries {
   // it is off from the start.
   OcclusionQueries(D3D12CommandServices& services, uint32_t scale_area);
 
-  // Begins or ends a query, as the record (SampleCounts) at that guest address says. False when
-  // the record is to get a fake count instead.
+  // Begins or ends a query, as the record (GuestSampleCounts) at that guest address says. False
+  // when the record is to get a fake count instead.
   bool HandleRecord(uint32_t address, uint8_t* record);
   // A host query cannot span two submissions.
   void EndSubmission();
@@ -29,18 +29,19 @@ class OcclusionQueries {
     uint32_t index;
   };
 
-  const char* CreateResources();
+  // Null, or the step that failed.
+  const char* InitializeOcclusionQueryResources();
   bool BeginGuestOcclusionQuery(uint32_t address);
   std::optional<uint32_t> EndGuestOcclusionQuery();
   void DisableGuestOcclusionQueries();
 
   D3D12CommandServices& services_;
   const uint32_t scale_area_;
-  ComPtr<ID3D12QueryHeap> heap_;
-  ComPtr<ID3D12Resource> readback_buffer_;
+  ComPtr<ID3D12QueryHeap> occlusion_query_heap_;
+  ComPtr<ID3D12Resource> occlusion_query_readback_buffer_;
   const uint64_t* results_ = nullptr;
-  bool available_ = false;
-  uint32_t next_index_ = 0;
+  bool occlusion_queries_available_ = false;
+  uint32_t occlusion_query_next_index_ = 0;
   std::optional<ActiveQuery> active_;
 };
 

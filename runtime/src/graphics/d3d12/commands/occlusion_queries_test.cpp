@@ -13,10 +13,10 @@ constexpr auto kBoxes = xenos::PrimitiveType::kRectangleList;
 
 // The game marks the record between the two packets.
 cmd::Stream& EndQuery(cmd::Stream& stream, uint32_t record,
-                      uint32_t marked_offset = offsetof(SampleCounts, depth_pass)) {
+                      uint32_t marked_offset = offsetof(GuestSampleCounts, zpass_a)) {
   return stream
       .WriteMemory(cmd::InMemory(record + marked_offset, xenos::Endian{}),
-                   {SampleCounts::kEndMarker, SampleCounts::kEndMarker})
+                   {GuestSampleCounts::kEndMarker, GuestSampleCounts::kEndMarker})
       .CountSamples(record);
 }
 
@@ -38,7 +38,7 @@ TEST(OcclusionQueries, CountTheSamplesThatPassAtTheGuestsResolution) {
           .DrawVertices(Box({0, 0, 10, 64}, {}, 0.25f), kBoxes)
           .CountSamples(record)
           .DrawVertices(Box({3, 5, 33, 12}, {}, 0.5f), kBoxes);
-      gpu.Run(EndQuery(stream, record, offsetof(SampleCounts, depth_fail)));
+      gpu.Run(EndQuery(stream, record, offsetof(GuestSampleCounts, zfail_a)));
       EXPECT_EQ(Count(gpu, record), (23u * 7) << samples_log2) << options;
     }
   }

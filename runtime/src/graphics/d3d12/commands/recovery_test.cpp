@@ -184,6 +184,32 @@ TEST_P(Recovery, TheFrameAfterNonsenseIsWhole) {
   }
 }
 
+TEST_P(Recovery, TheFrameAfterOddFrontBuffersIsWhole) {
+  TestBackend gpu(GetParam());
+  BusyFrame frame(gpu);
+  const BusyFrame::Outcome expected = frame.Run();
+  const uint32_t memory = gpu.arena().Allocate(8 << 20, 4096);
+  std::mt19937 random(1);
+  const auto pick = [&](uint32_t count) { return static_cast<uint32_t>(random() % count); };
+  for (int i = 0; i < testing::Rounds(128, 6400); ++i) {
+    cmd::Texture front = {.width = 1 + pick(70),
+                          .height = 1 + pick(70),
+                          .format = static_cast<xenos::TextureFormat>(i % 64),
+                          .is_tiled = pick(2) == 0,
+                          .dimension = pick(4) ? TextureDimension::k2D : TextureDimension{pick(4)},
+                          .depth = pick(4) ? 1 : 1 + pick(4),
+                          .address = pick(16) ? memory : 0x1FFFF000,
+                          .mip_address = pick(2) * (memory + (4 << 20)),
+                          .min_level = pick(8) / 7,
+                          .max_level = pick(8),
+                          .has_packed_mips = pick(2) == 0};
+    front.signs.fill(xenos::TextureSign{pick(4)});
+    gpu.Run(gpu.NewStream().Set(front).SwapPacket(front.address, pick(3) * pick(50),
+                                                  pick(8) ? pick(80) : UINT32_MAX));
+  }
+  EXPECT_TRUE(frame.Run() == expected);
+}
+
 INSTANTIATE_TEST_SUITE_P(
     , Recovery,
     ::testing::Values(BackendOptions{.settings = {{"swap_post_effect", "fxaa"}}},

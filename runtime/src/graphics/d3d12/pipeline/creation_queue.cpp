@@ -30,13 +30,13 @@ void CreationQueue::Push(Pipeline& pipeline) {
   has_work_.notify_one();
 }
 
-void CreationQueue::Drain() {
+void CreationQueue::DrainCreationQueue() {
   std::unique_lock guard(lock_);
   while (!queued_.empty()) CreateNext(guard);
 }
 
 void CreationQueue::Finish() {
-  Drain();
+  DrainCreationQueue();
   std::unique_lock guard(lock_);
   is_idle_.wait(guard, [this] { return busy_count_ == 0; });
 }

@@ -28,7 +28,7 @@ class CreationQueue {
 
   void Push(Pipeline& pipeline);
   // Creates pipelines on the calling thread until none is queued.
-  void Drain();
+  void DrainCreationQueue();
   // The same, and waits for those that the threads are at.
   void Finish();
   bool is_busy() const;

@@ -191,7 +191,7 @@ std::span<const uint32_t> PipelineCache::GetOrGenerateGeometryShader(
 bool PipelineCache::Prepare(Pipeline& pipeline, std::string_view failure_format) {
   const auto translate = [&](Shader::Translation* translation, const char* stage) {
     if (!translation) return true;
-    const ShaderLibrary::Result result = shaders_->Translate(*translation);
+    const ShaderLibrary::Result result = shaders_->TranslateQueuedShader(*translation);
     if (result == ShaderLibrary::Result::kFailedNow) {
       log::Error(log::gpu_category(), "{}", fmt::format(fmt::runtime(failure_format), stage));
     }

@@ -174,7 +174,7 @@ void PipelineCache::CreateStoredPipelines(std::span<const PipelineDescription> d
     ++count;
   }
 
-  creation_queue_->Drain();
+  creation_queue_->DrainCreationQueue();
   creation_queue_->SetThreadCount(usual_thread_count);
   if (blocking) creation_queue_->Finish();
   log::Info(log::gpu_category(),

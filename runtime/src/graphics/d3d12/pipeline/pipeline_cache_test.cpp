@@ -156,10 +156,10 @@ TEST_F(PipelineCacheTest, TheMainColourIsCreatedFirst) {
   CreationQueue creation([&](Pipeline& pipeline) { order.push_back(pipeline.priority); });
   Pipeline pipelines[] = {{.priority = 1}, {.priority = 3}, {.priority = 0}, {.priority = 2}};
   for (Pipeline& pipeline : pipelines) creation.Push(pipeline);
-  creation.Drain();
+  creation.DrainCreationQueue();
   creation.Push(pipelines[0]);
   creation.Shutdown();
-  creation.Drain();
+  creation.DrainCreationQueue();
   EXPECT_THAT(order, ElementsAre(3, 2, 1, 0));
 }
 

@@ -94,7 +94,7 @@ D3D12Shader* ShaderLibrary::Find(uint64_t hash) const {
   return found == shaders_.end() ? nullptr : found->second.get();
 }
 
-ShaderLibrary::Result ShaderLibrary::Translate(Shader::Translation& translation) {
+ShaderLibrary::Result ShaderLibrary::TranslateQueuedShader(Shader::Translation& translation) {
   std::lock_guard guard(translation_mutex_);
   if (translation.is_translated()) {
     return translation.is_valid() ? Result::kValid : Result::kFailedBefore;

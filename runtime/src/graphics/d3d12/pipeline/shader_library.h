@@ -56,7 +56,7 @@ class ShaderLibrary {
   enum class Result { kValid, kFailedNow, kFailedBefore };
   // Translates an analysed shader unless that has been done. On return the shader's layout
   // identifiers are stored, whoever translated it; is_translated alone does not promise that.
-  Result Translate(Shader::Translation& translation);
+  Result TranslateQueuedShader(Shader::Translation& translation);
 
   // With the caller's tools, for a shader that no other thread works on.
   bool TranslateAnalyzedShader(TranslationTools& tools, Shader::Translation& translation);

@@ -318,6 +318,11 @@ TEST_F(ShaderStorageTest, MutatedFilesWithRightHashesAreSurvived) {
       files.pipelines += PipelineRecord(description);
     }
     title_.Write(files);
+    WriteText(title_.PathOf(".rov.d3d12.xpso"), "BRPSDXRO" + files.pipelines.substr(8));
+    title_.host.uses_interlock = round % 4 == 1;
+    title_.host.targets.depth_float24_convert_in_pixel_shader = round % 4 == 2;
+    title_.host.bindless_resources_used = round % 5 == 1;
+    title_.host.targets.edram.scale_x = round % 7 == 1 ? 3 : 1;
     created += title_.Start(round % 3).pipelines;
     title_.Stop();
     ASSERT_EQ(title_.Read(), files);

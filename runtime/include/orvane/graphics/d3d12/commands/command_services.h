@@ -12,6 +12,7 @@
 #include <fmt/core.h>
 #include <orvane/ui/d3d12/d3d12_api.h>
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -95,10 +96,10 @@ class D3D12CommandServices {
 
   uint64_t GetCurrentSubmission() const;
   uint64_t GetCompletedSubmission() const;
-  uint64_t GetCurrentFrame() const { return frames_.current; }
-  uint64_t GetCompletedFrame() const { return frames_.completed; }
+  uint64_t GetCurrentFrame() const { return frame_current_; }
+  uint64_t GetCompletedFrame() const { return frame_completed_; }
   bool submission_open() const { return submission_open_; }
-  bool frame_open() const { return frames_.open; }
+  bool frame_open() const { return frame_open_; }
 
   // Makes sure that a submission is open and, for a guest command, a frame. Opening a frame waits
   // for the one kQueueFrames back. False when the device is removed.
@@ -212,13 +213,6 @@ class D3D12CommandServices {
   virtual void OnDeviceRemoved(HRESULT) {}
 
  private:
-  struct Frames {
-    uint64_t current = 1;
-    uint64_t completed = 0;
-    bool open = false;
-    // The last submission of each frame, at its index modulo kQueueFrames.
-    uint64_t closed_submissions[kQueueFrames] = {};
-  };
   struct ScratchBuffer {
     ComPtr<ID3D12Resource> resource;
     uint64_t size = 0;
@@ -248,7 +242,11 @@ class D3D12CommandServices {
   std::vector<D3D12_RESOURCE_BARRIER> barriers_;
   ScratchBuffer scratch_;
 
-  Frames frames_;
+  uint64_t frame_current_ = 1;
+  uint64_t frame_completed_ = 0;
+  // The last submission of each frame, at its index modulo kQueueFrames.
+  std::array<uint64_t, kQueueFrames> closed_frame_submissions_{};
+  bool frame_open_ = false;
   bool submission_open_ = false;
   bool device_removed_ = false;
   bool cache_clear_requested_ = false;

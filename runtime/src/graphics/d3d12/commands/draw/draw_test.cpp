@@ -169,6 +169,35 @@ TEST_P(Draws, TexturesOfBothStagesMeetTheirConstants) {
   EXPECT_EQ(Finish(scene), Paint([](int x, int) { return x < 32 ? 0x55227744 : 0x00003388; }));
 }
 
+TEST_P(Draws, BothStagesMaySampleEverySlotInSeveralWays) {
+  using namespace ucode;
+  // Each slot adds one bit, in three parts per stage that have samplers of their own. The last
+  // slot holds the vertices.
+  std::vector<ControlFlow> sum = {Exec({Move(R(2), C(1))})};
+  for (uint32_t slot = 0; slot < 31; ++slot) {
+    scene.Set(gpu.arena().PutTexture({}, std::vector{1u << slot}), slot);
+    for (const auto filter :
+         {TextureFilter::kPoint, TextureFilter::kLinear, TextureFilter::kUseFetchConst}) {
+      sum.push_back(Exec(
+          {TextureFetch(R(3), R(2, "xy"), slot, {.mag_filter = filter, .use_computed_lod = false}),
+           Alu(Vector(AluVectorOpcode::kMad, R(2), R(3), C(0), R(2)))}));
+    }
+  }
+  std::vector<ControlFlow> vertex = sum, pixel = sum;
+  vertex.insert(vertex.end(),
+                {Exec({VertexFetch(R(1), R(0, "x"), cmd::kDefaultVertexSlot, {.stride = 8})}),
+                 Alloc(AllocKind::kPosition), Exec({Move(Position(), R(1))}),
+                 Alloc(AllocKind::kInterpolators), ExecEnd({Move(Interpolator(0), R(2))})});
+  pixel.insert(pixel.end(), {Alloc(AllocKind::kInterpolators),
+                             ExecEnd({Alu(Vector(AluVectorOpcode::kAdd, Color(0), R(2), R(0)))})});
+  constexpr float kPart = 1.0f / 6;
+  scene.LoadShaders(Program(vertex), Program(pixel))
+      .SetConstants(ShaderType::kVertex, 0, {{kPart, kPart, kPart, kPart}, {}})
+      .SetConstants(ShaderType::kPixel, 0, {{kPart, kPart, kPart, kPart}, {}})
+      .DrawVertices(Box({0, 0, 64, 64}, {}), kBoxes);
+  EXPECT_THAT(Finish(scene), ::testing::Each(0x7FFFFFFF));
+}
+
 TEST_P(Draws, VerticesRewrittenInPlaceAreDrawnInTheNextFrame) {
   const cmd::VertexBuffer vertices = gpu.arena().PutVertices(Box({0, 0, 64, 64}, kRedValue));
   EXPECT_EQ(Finish(scene.Set(vertices).Draw({kBoxes, 3}))[0], kRed);

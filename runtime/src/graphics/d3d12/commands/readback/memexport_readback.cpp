@@ -33,7 +33,7 @@ void MemexportReadback::ReadbackMemexportFast(Ranges ranges) {
   const uint64_t total = TotalSize(ranges);
   if (total == 0) return;
   ReadbackCacheEntry& entry =
-      cache_.Use(ranges[0].base_address_dwords, static_cast<uint32_t>(total));
+      memexport_readback_cache_.Use(ranges[0].base_address_dwords, static_cast<uint32_t>(total));
   ReadbackCacheEntry::Slot& slot = entry.current();
   if (slot.buffer.capacity < total) {
     services_.QueueForDeletion(std::move(slot.buffer.resource));

@@ -21,9 +21,12 @@ class MemexportReadback {
 
   MemexportReadback(D3D12CommandServices& services, D3D12SharedMemory& shared_memory,
                     memory::Memory& memory)
-      : services_(services), shared_memory_(shared_memory), memory_(memory), cache_(services) {}
+      : services_(services),
+        shared_memory_(shared_memory),
+        memory_(memory),
+        memexport_readback_cache_(services) {}
 
-  void BeginFrame() { cache_.TrimReadbackCache(); }
+  void BeginFrame() { memexport_readback_cache_.TrimReadbackCache(); }
 
   // Waits for the GPU.
   void ReadbackMemexport(Ranges ranges);
@@ -40,7 +43,7 @@ class MemexportReadback {
   D3D12SharedMemory& shared_memory_;
   memory::Memory& memory_;
   ReadbackBuffer readback_buffer_;
-  ReadbackCache cache_;
+  ReadbackCache memexport_readback_cache_;
 };
 
 }  // namespace orvane::graphics::d3d12

@@ -9,11 +9,13 @@
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
+#include "testing/captured_log.h"
 #include "testing/long_tests.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
 
+using ::testing::AnyOf;
 using ::testing::ElementsAre;
 using xenos::PrimitiveType;
 using xenos::TextureFormat;
@@ -75,6 +77,34 @@ TEST(Readback, ExportsComeBackInTheOrderOfTheirMode) {
                       }),
               order.seen)
         << order.line;
+  }
+}
+
+// A buffer that was never filled holds the strict device's filler.
+TEST(Readback, WhateverCreationFailsTheGuestGetsTheResultOrNothing) {
+  for (const char* is_fast : {"false", "true"}) {
+    bool has_lacked_allocator = false;
+    for (int failing = 1;; ++failing) {
+      TestBackend gpu({.settings = {{"readback_memexport_fast", is_fast}}});
+      const uint32_t address = gpu.arena().Allocate(4096, 4096);
+      const cmd::Texture texture = gpu.arena().Allocate({.width = 8, .height = 8});
+      cmd::Stream uses = gpu.NewStream().LoadShader(ShaderType::kVertex, ExportingVertexShader());
+      SetExportStream(uses, 0, address, 1).DrawVertices({{{}, {1}}}, PrimitiveType::kPointList);
+      // The device has yet to run this, so the next submission needs an allocator of its own.
+      gpu.Configure("readback_resolve", "none");
+      gpu.Run(BeginScene(gpu.arena()));
+      gpu.Configure("readback_resolve", "full");
+
+      const testing::CapturedLog log(log::gpu_category(), LogLevel::kError);
+      compat::FailDeviceCreation(failing);
+      gpu.Run(uses.Resolve(texture));
+      if (!compat::FailDeviceCreation(0)) break;
+      has_lacked_allocator |= ::testing::Value(
+          log.lines(), ::testing::Contains("error: Failed to create a command allocator"));
+      EXPECT_THAT(FloatAt(gpu, address), AnyOf(0, 1)) << failing;
+      EXPECT_THAT(gpu.arena().ReadTexels(texture)[0], AnyOf(0, 0xFF000000)) << failing;
+    }
+    EXPECT_TRUE(has_lacked_allocator);
   }
 }
 
@@ -167,8 +197,7 @@ TEST(Readback, TooManyRangesAreDroppedWithTheirCopiesInFlight) {
         textures, [&](const auto& texture) { return gpu.arena().ReadTexels(texture)[0] == color; });
   };
   EXPECT_EQ(count_written(1), 299);
-  EXPECT_THAT(count_written(2), ::testing::AnyOf(43, 44))
-      << "only those that were dropped are read anew";
+  EXPECT_THAT(count_written(2), AnyOf(43, 44)) << "only those that were dropped are read anew";
   for (int i = 0; i < 61; ++i) gpu.Run(gpu.NewStream().Swap(frame));
   EXPECT_EQ(count_written(3), 299);
 }

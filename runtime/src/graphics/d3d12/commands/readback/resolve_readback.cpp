@@ -30,7 +30,7 @@ ResolveReadback::ResolveReadback(D3D12CommandServices& services, Caches& caches,
     : services_(services),
       caches_(caches),
       memory_(memory),
-      cache_(services),
+      resolve_readback_cache_(services),
       downscale_pass_(services) {
   if (downscale_pass_.CreateRootSignature(
           sizeof(DownscaleConstants) / 4,
@@ -44,7 +44,7 @@ ResolveReadback::ResolveReadback(D3D12CommandServices& services, Caches& caches,
 }
 
 void ResolveReadback::ReadBack(const Resolved& resolved, ReadbackResolveMode mode) {
-  ReadbackCacheEntry& entry = cache_.Use(resolved.address, resolved.length);
+  ReadbackCacheEntry& entry = resolve_readback_cache_.Use(resolved.address, resolved.length);
   ReadbackCacheEntry::Slot& slot = entry.current();
   if (!slot.buffer.bytes && !CreateBuffer(slot.buffer, resolved.length)) return;
   if (!RecordCopy(resolved, slot.buffer.resource.Get())) return;
@@ -81,10 +81,10 @@ bool ResolveReadback::RecordCopy(const Resolved& resolved, ID3D12Resource* desti
     return true;
   }
   if (!RecordDownscale(resolved)) return false;
-  services_.PushTransitionBarrier(downscale_buffer_.Get(), kUnorderedAccess, kCopySource);
+  services_.PushTransitionBarrier(resolve_downscale_buffer_.Get(), kUnorderedAccess, kCopySource);
   services_.SubmitBarriers();
-  list.CopyBufferRegion(destination, 0, downscale_buffer_.Get(), 0, resolved.length);
-  services_.PushTransitionBarrier(downscale_buffer_.Get(), kCopySource, kUnorderedAccess);
+  list.CopyBufferRegion(destination, 0, resolve_downscale_buffer_.Get(), 0, resolved.length);
+  services_.PushTransitionBarrier(resolve_downscale_buffer_.Get(), kCopySource, kUnorderedAccess);
   caches_.textures->TransitionCurrentScaledResolveRange(kUnorderedAccess);
   services_.SubmitBarriers();
   return true;
@@ -109,7 +109,7 @@ bool ResolveReadback::RecordDownscale(const Resolved& resolved) {
   util::CreateBufferRawSRV(device, views[0].cpu, source.window,
                            AlignUp(static_cast<uint32_t>(source.length), kRawViewAlignment),
                            source.offset - source.offset % kRawViewAlignment);
-  util::CreateBufferRawUAV(device, views[1].cpu, downscale_buffer_.Get(),
+  util::CreateBufferRawUAV(device, views[1].cpu, resolve_downscale_buffer_.Get(),
                            AlignUp(resolved.length, kRawViewAlignment));
 
   textures.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
@@ -125,7 +125,7 @@ bool ResolveReadback::RecordDownscale(const Resolved& resolved) {
 
 bool ResolveReadback::RequestDownscaleBuffer(uint32_t length) {
   const uint64_t size = RoundReadbackSize(length);
-  if (downscale_buffer_size_ >= size) return true;
+  if (resolve_downscale_buffer_size_ >= size) return true;
   ComPtr<ID3D12Resource> buffer = util::CreateResource(
       services_.GetD3D12Provider(), util::kDefaultHeapProperties,
       util::DescribeBuffer(size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS), kUnorderedAccess);
@@ -134,8 +134,8 @@ bool ResolveReadback::RequestDownscaleBuffer(uint32_t length) {
                size >> 20);
     return false;
   }
-  services_.QueueForDeletion(std::exchange(downscale_buffer_, std::move(buffer)));
-  downscale_buffer_size_ = size;
+  services_.QueueForDeletion(std::exchange(resolve_downscale_buffer_, std::move(buffer)));
+  resolve_downscale_buffer_size_ = size;
   return true;
 }
 

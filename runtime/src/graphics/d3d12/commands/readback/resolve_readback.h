@@ -24,7 +24,7 @@ class ResolveReadback {
   // Without its pipeline, which is logged, scaled resolves are not read back.
   ResolveReadback(D3D12CommandServices& services, Caches& caches, memory::Memory& memory);
 
-  void BeginFrame() { cache_.TrimReadbackCache(); }
+  void BeginFrame() { resolve_readback_cache_.TrimReadbackCache(); }
 
   // Full waits every time. Fast gives the range's previous result when that is there. Some writes
   // only the first result of a range.
@@ -39,12 +39,12 @@ class ResolveReadback {
   D3D12CommandServices& services_;
   Caches& caches_;
   memory::Memory& memory_;
-  ReadbackCache cache_;
+  ReadbackCache resolve_readback_cache_;
 
   ComputePass downscale_pass_;
   ComPtr<ID3D12PipelineState> downscale_pipeline_;
-  ComPtr<ID3D12Resource> downscale_buffer_;  // Rests in the unordered-access state.
-  uint64_t downscale_buffer_size_ = 0;
+  ComPtr<ID3D12Resource> resolve_downscale_buffer_;  // Rests in the unordered-access state.
+  uint64_t resolve_downscale_buffer_size_ = 0;
 };
 
 }  // namespace orvane::graphics::d3d12

@@ -71,8 +71,10 @@ void D3D12CommandServices::ShutdownServices() {
   constant_buffer_pool_.reset();
   deferred_command_list_->Reset();
   submissions_ = std::make_unique<Submissions>();
-  frames_ = {};
-  submission_open_ = device_removed_ = cache_clear_requested_ = capturing_ = false;
+  frame_current_ = 1;
+  frame_completed_ = 0;
+  closed_frame_submissions_ = {};
+  frame_open_ = submission_open_ = device_removed_ = cache_clear_requested_ = capturing_ = false;
 }
 
 bool D3D12CommandServices::PushTransitionBarrier(ID3D12Resource* resource,

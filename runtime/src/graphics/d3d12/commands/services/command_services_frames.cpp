@@ -23,7 +23,7 @@ uint64_t D3D12CommandServices::GetCompletedSubmission() const {
 
 bool D3D12CommandServices::BeginSubmission(bool is_guest_command) {
   if (device_removed_) return false;
-  const bool opening_frame = is_guest_command && !frames_.open;
+  const bool opening_frame = is_guest_command && !frame_open_;
   if (submission_open_ && !opening_frame) return true;
   if (!CheckDevice()) return false;
 
@@ -39,7 +39,7 @@ bool D3D12CommandServices::BeginSubmission(bool is_guest_command) {
 
 bool D3D12CommandServices::EndSubmission(bool is_swap) {
   if (submission_open_ && !submissions_->PrepareAllocator()) return false;
-  const bool closing_frame = is_swap && frames_.open;
+  const bool closing_frame = is_swap && frame_open_;
   if (closing_frame) OnFrameClosing();
   if (submission_open_) {
     OnSubmissionClosing();
@@ -86,13 +86,13 @@ bool D3D12CommandServices::CheckDevice() {
 
 void D3D12CommandServices::AwaitFrameSlot() {
   const auto last_submission_of = [this](uint64_t frame) {
-    return frames_.closed_submissions[frame % kQueueFrames];
+    return closed_frame_submissions_[frame % kQueueFrames];
   };
-  CheckSubmissionFence(last_submission_of(frames_.current));
-  frames_.completed = frames_.current > kQueueFrames ? frames_.current - kQueueFrames : 0;
-  while (frames_.completed + 1 < frames_.current &&
-         last_submission_of(frames_.completed + 1) <= submissions_->completed()) {
-    ++frames_.completed;
+  CheckSubmissionFence(last_submission_of(frame_current_));
+  frame_completed_ = frame_current_ > kQueueFrames ? frame_current_ - kQueueFrames : 0;
+  while (frame_completed_ + 1 < frame_current_ &&
+         last_submission_of(frame_completed_ + 1) <= submissions_->completed()) {
+    ++frame_completed_;
   }
 }
 
@@ -105,8 +105,8 @@ void D3D12CommandServices::OpenSubmission() {
 }
 
 void D3D12CommandServices::OpenFrame() {
-  frames_.open = true;
-  constant_buffer_pool_->Reclaim(frames_.completed);
+  frame_open_ = true;
+  constant_buffer_pool_->Reclaim(frame_completed_);
   if (bindful_heaps_) bindful_heaps_->Reclaim();
   capturing_ = capture_requested_.exchange(false) && provider_->GetGraphicsAnalysis();
   if (capturing_) provider_->GetGraphicsAnalysis()->BeginCapture();
@@ -116,8 +116,8 @@ void D3D12CommandServices::OpenFrame() {
 void D3D12CommandServices::CloseFrame() {
   OnFrameClosed();
   if (std::exchange(capturing_, false)) provider_->GetGraphicsAnalysis()->EndCapture();
-  frames_.open = false;
-  frames_.closed_submissions[frames_.current++ % kQueueFrames] = submissions_->current() - 1;
+  frame_open_ = false;
+  closed_frame_submissions_[frame_current_++ % kQueueFrames] = submissions_->current() - 1;
   if (cache_clear_requested_ && AwaitAllQueueOperationsCompletion()) ClearCachesNow();
 }
 

@@ -22,7 +22,7 @@ bool Submissions::Initialize(ID3D12Device* device, ID3D12CommandQueue* queue) {
   }
   if (!PrepareAllocator()) return false;
   if (FAILED(device->CreateCommandList(0, D3D12_COMMAND_LIST_TYPE_DIRECT,
-                                       command_allocators_.front().object.Get(), nullptr,
+                                       command_allocators_.front().allocator.Get(), nullptr,
                                        IID_PPV_ARGS(&command_list_)))) {
     return Fail("Failed to create the graphics command list");
   }
@@ -32,7 +32,8 @@ bool Submissions::Initialize(ID3D12Device* device, ID3D12CommandQueue* queue) {
 }
 
 bool Submissions::PrepareAllocator() {
-  if (!command_allocators_.empty() && command_allocators_.front().last_submission <= completed_) {
+  if (!command_allocators_.empty() &&
+      command_allocators_.front().last_submission <= submission_completed_) {
     return true;
   }
   ComPtr<ID3D12CommandAllocator> allocator;
@@ -45,7 +46,7 @@ bool Submissions::PrepareAllocator() {
 }
 
 void Submissions::Submit(const DeferredCommandList& commands) {
-  ComPtr<ID3D12CommandAllocator> allocator = std::move(command_allocators_.front().object);
+  ComPtr<ID3D12CommandAllocator> allocator = std::move(command_allocators_.front().allocator);
   command_allocators_.pop_front();
   allocator->Reset();
   command_list_->Reset(allocator.Get(), nullptr);
@@ -54,23 +55,24 @@ void Submissions::Submit(const DeferredCommandList& commands) {
   // Always alone: the caches rely on the full barrier between two calls.
   ID3D12CommandList* const list = command_list_.Get();
   queue_->ExecuteCommandLists(1, &list);
-  command_allocators_.push_back({std::move(allocator), current_});
-  queue_->Signal(submission_fence_.Get(), current_++);
+  command_allocators_.push_back({std::move(allocator), submission_current_});
+  queue_->Signal(submission_fence_.Get(), submission_current_++);
   queue_operations_pending_ = false;
 }
 
 bool Submissions::Await(uint64_t submission) {
-  const uint64_t before = completed_;
-  completed_ = submission_fence_->GetCompletedValue();
-  if (completed_ < submission && WaitFor(submission_fence_.Get(), submission)) {
-    completed_ = submission_fence_->GetCompletedValue();
+  const uint64_t before = submission_completed_;
+  submission_completed_ = submission_fence_->GetCompletedValue();
+  if (submission_completed_ < submission && WaitFor(submission_fence_.Get(), submission)) {
+    submission_completed_ = submission_fence_->GetCompletedValue();
   }
-  if (completed_ < submission) Fail("Failed to await a submission completion Direct3D 12 fence");
+  if (submission_completed_ < submission)
+    Fail("Failed to await a submission completion Direct3D 12 fence");
   while (!resources_for_deletion_.empty() &&
-         resources_for_deletion_.front().last_submission <= completed_) {
+         resources_for_deletion_.front().last_submission <= submission_completed_) {
     resources_for_deletion_.pop_front();
   }
-  return completed_ > before;
+  return submission_completed_ > before;
 }
 
 void Submissions::AwaitQueueOperations() {
@@ -81,7 +83,7 @@ void Submissions::AwaitQueueOperations() {
 }
 
 void Submissions::QueueForDeletion(ComPtr<ID3D12Resource> resource) {
-  if (resource) resources_for_deletion_.push_back({std::move(resource), current_});
+  if (resource) resources_for_deletion_.push_back({std::move(resource), submission_current_});
 }
 
 bool Submissions::WaitFor(ID3D12Fence* fence, uint64_t value) {

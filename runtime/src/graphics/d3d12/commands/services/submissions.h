@@ -18,8 +18,8 @@ class Submissions {
   // Logs why it failed.
   bool Initialize(ID3D12Device* device, ID3D12CommandQueue* queue);
 
-  uint64_t current() const { return current_; }
-  uint64_t completed() const { return completed_; }
+  uint64_t current() const { return submission_current_; }
+  uint64_t completed() const { return submission_completed_; }
 
   // Submit needs an allocator that the GPU is done with.
   bool PrepareAllocator();
@@ -37,9 +37,12 @@ class Submissions {
   void ClearCommandAllocatorCache() { command_allocators_.clear(); }
 
  private:
-  template <typename T>
-  struct Used {
-    ComPtr<T> object;
+  struct CommandAllocatorEntry {
+    ComPtr<ID3D12CommandAllocator> allocator;
+    uint64_t last_submission;
+  };
+  struct RetiredResource {
+    ComPtr<ID3D12Resource> resource;
     uint64_t last_submission;
   };
 
@@ -52,13 +55,13 @@ class Submissions {
   ComPtr<ID3D12Fence> submission_fence_;
   ComPtr<ID3D12Fence> queue_operations_fence_;
   // Both with the oldest use first.
-  std::deque<Used<ID3D12CommandAllocator>> command_allocators_;
-  std::deque<Used<ID3D12Resource>> resources_for_deletion_;
+  std::deque<CommandAllocatorEntry> command_allocators_;
+  std::deque<RetiredResource> resources_for_deletion_;
   ComPtr<ID3D12GraphicsCommandList> command_list_;
   ComPtr<ID3D12GraphicsCommandList1> command_list_1_;  // Null where the runtime lacks it.
 
-  uint64_t current_ = 1;
-  uint64_t completed_ = 0;
+  uint64_t submission_current_ = 1;
+  uint64_t submission_completed_ = 0;
   uint64_t queue_operations_fence_last_ = 0;
   bool queue_operations_pending_ = false;
 };

@@ -89,6 +89,25 @@ TEST(Swap, FxaaSoftensStairsAtEverySize) {
   }
 }
 
+TEST(Swap, WithTooFewDescriptorsThePictureBeforeStays) {
+  TestBackend gpu({.settings = {{"swap_post_effect", "fxaa"}}});
+  const cmd::Texture red = PutFlat(gpu, 8, 0xFF0000FF), green = PutFlat(gpu, 8, 0xFF00FF00);
+  gpu.Run(gpu.NewStream().Swap(green).Swap(red));  // Both are loaded.
+  gpu.Settle();
+  std::vector<uint32_t> taken;
+  for (uint32_t index;
+       (index = gpu.backend().AllocateBindlessViewDescriptor()) != gpu.backend().kNoDescriptor;) {
+    taken.push_back(index);
+  }
+  // From two on they would do for the gamma pass alone.
+  for (uint32_t free_count = 0; free_count <= 5; ++free_count) {
+    gpu.Run(gpu.NewStream().Swap(green));
+    EXPECT_THAT(gpu.Presented().pixels, Each(free_count < 5 ? 0xFF0000FF : 0xFF00FF00));
+    EXPECT_FALSE(gpu.backend().frame_open());
+    gpu.backend().ReleaseBindlessViewDescriptor(taken[free_count]);
+  }
+}
+
 TEST(Swap, WithoutAFrontBufferOrPresenterTheFrameStaysOpen) {
   for (const bool has_presenter : {true, false}) {
     TestBackend gpu({.has_presenter = has_presenter});
