@@ -6,9 +6,12 @@
 
 namespace orvane::ui {
 
-// Where it is inlined, GCC 14 takes the pointer for one that outlives the receiver.
-[[gnu::noinline]] WindowDestructionReceiver::WindowDestructionReceiver(Window* window)
+// GCC 14 takes the pointer for one that outlives the receiver.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdangling-pointer"
+WindowDestructionReceiver::WindowDestructionReceiver(Window* window)
     : window_(window), previous_(std::exchange(window->innermost_receiver_, this)) {}
+#pragma GCC diagnostic pop
 
 WindowDestructionReceiver::~WindowDestructionReceiver() {
   if (window_) window_->innermost_receiver_ = previous_;
