@@ -45,6 +45,33 @@ x11::Owned<xcb_generic_event_t> AwaitEvent(x11::Connection& connection, uint8_t 
   return event;
 }
 
+// 0 for the root, and for a window that is gone.
+xcb_window_t ParentOf(x11::Connection& x, xcb_window_t window) {
+  const auto tree = x.Await(xcb_query_tree_reply, xcb_query_tree(x.xcb(), window));
+  return tree ? tree->parent : 0;
+}
+
+// As the owner of a selection, until it is asked for as that type. Other types are refused.
+void HandOverSelection(x11::Connection& x, std::string_view type, std::string_view content) {
+  for (bool is_taken = false; !is_taken;) {
+    const auto event = AwaitEvent(x, XCB_SELECTION_REQUEST);
+    const auto& request = x11::As<xcb_selection_request_event_t>(*event);
+    is_taken = request.target == x.Atom(type);
+    if (is_taken) {
+      xcb_change_property(x.xcb(), XCB_PROP_MODE_REPLACE, request.requestor, request.property,
+                          request.target, 8, static_cast<uint32_t>(content.size()), content.data());
+    }
+    x.Send(request.requestor, XCB_EVENT_MASK_NO_EVENT,
+           xcb_selection_notify_event_t{
+               .response_type = XCB_SELECTION_NOTIFY,
+               .time = request.time,
+               .requestor = request.requestor,
+               .selection = request.selection,
+               .target = request.target,
+               .property = is_taken ? request.property : xcb_atom_t{XCB_NONE}});
+  }
+}
+
 }  // namespace
 
 bool Await(const std::function<bool()>& condition) {
@@ -184,8 +211,11 @@ TestDesktop::WindowId TestDesktop::FindWindow(std::string_view title) const {
 TestDesktop::WindowId TestDesktop::AwaitWindow(std::string_view title) const {
   WindowId window = 0;
   Require(Await([&] {
-            window = FocusedWindow();
-            return connection_->GetText(window, "_NET_WM_NAME").starts_with(title);
+            // Some programs pass the focus on to a window without a name inside their own.
+            for (window = FocusedWindow(); window; window = ParentOf(*connection_, window)) {
+              if (connection_->GetText(window, "_NET_WM_NAME").starts_with(title)) return true;
+            }
+            return false;
           }),
           "no window with the focus is called " + std::string(title));
   return window;
@@ -208,6 +238,19 @@ bool TestDesktop::HasState(WindowId window, std::string_view state) const {
 
 void TestDesktop::Press(const std::string& keys) const {
   Run("xdotool key " + keys);
+}
+
+void TestDesktop::Paste(std::string_view text) const {
+  x11::Connection& x = *connection_;
+  // Any answer says that the server is through with what came before, and so with it before the
+  // keys, which take another connection.
+  const auto await_server = [this] { FocusedWindow(); };
+  const xcb_window_t owner = x.MakeWindow({0, 0, 1, 1}, XCB_EVENT_MASK_NO_EVENT);
+  xcb_set_selection_owner(x.xcb(), owner, x.Atom("CLIPBOARD"), XCB_CURRENT_TIME);
+  await_server();
+  Press("ctrl+v");
+  HandOverSelection(x, "UTF8_STRING", text);
+  await_server();
 }
 
 void TestDesktop::MovePointer(WindowId window, POINT position) const {
@@ -240,17 +283,7 @@ bool TestDesktop::Drop(WindowId window, std::string_view uri_list) const {
   if (!await_acceptance()) return false;
 
   x.Tell(window, "XdndDrop", {source, 0, XCB_CURRENT_TIME});
-  const auto event = AwaitEvent(x, XCB_SELECTION_REQUEST);
-  const auto& request = x11::As<xcb_selection_request_event_t>(*event);
-  Require(request.target == x.Atom("text/uri-list"), "the window asks for another type");
-  xcb_change_property(x.xcb(), XCB_PROP_MODE_REPLACE, request.requestor, request.property,
-                      request.target, 8, static_cast<uint32_t>(uri_list.size()), uri_list.data());
-  x.Send(request.requestor, XCB_EVENT_MASK_NO_EVENT,
-         xcb_selection_notify_event_t{.response_type = XCB_SELECTION_NOTIFY,
-                                      .requestor = request.requestor,
-                                      .selection = request.selection,
-                                      .target = request.target,
-                                      .property = request.property});
+  HandOverSelection(x, "text/uri-list", uri_list);
   return await_acceptance();
 }
 
