@@ -1,9 +1,9 @@
 // A player who answers the real file dialogs, by keyboard. Make it before whatever opens them,
 // while the test has one thread.
 //
-// No step waits for a time or is repeated, so a slow machine changes nothing. The path is pasted:
-// typing it would open lists of completions, and change the keyboard's layout under the dialog for
-// each letter that is not on it.
+// The dialog is confirmed once, when it is known to have the path, however slow the machine is. The
+// path is pasted: typing it would open lists of completions, and change the keyboard's layout under
+// the dialog for each letter that is not on it.
 #pragma once
 
 #include <filesystem>
@@ -22,8 +22,10 @@ class RealDialogs {
 
   void Choose(std::string_view title, const std::filesystem::path& path) const {
     desktop_.AwaitWindow(title);
-    desktop_.Press("ctrl+l");
-    desktop_.Paste(path.string());
+    // A dialog that has just come up may drop its own focus, and then hears only Tab. Ctrl+V
+    // changes nothing until the text comes, which opens the field for a path and gives it the
+    // focus.
+    desktop_.Paste(path.string(), "ctrl+v Tab");
     desktop_.Press("alt+o");
   }
 
@@ -34,7 +36,8 @@ class RealDialogs {
   // answers ends at last.
   const orvane::testing::StandInProgram yad_{"yad", R"sh(mkdir -p "$HERE/empty" && cd "$HERE/empty"
 exec env -i DISPLAY="$DISPLAY" PATH="${PATH#*"$HERE":}" HOME="$HERE" LC_ALL=C.UTF-8 NO_AT_BRIDGE=1 \
-  GSETTINGS_BACKEND=memory GIO_USE_VFS=local DBUS_SESSION_BUS_ADDRESS=disabled: timeout 180 yad "$@")sh"};
+  GDK_GL=disable GSETTINGS_BACKEND=memory GIO_USE_VFS=local DBUS_SESSION_BUS_ADDRESS=disabled: \
+  timeout 300 yad "$@")sh"};
 };
 
 }  // namespace veyra

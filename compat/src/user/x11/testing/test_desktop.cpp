@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -51,31 +52,41 @@ xcb_window_t ParentOf(x11::Connection& x, xcb_window_t window) {
   return tree ? tree->parent : 0;
 }
 
-// As the owner of a selection, until it is asked for as that type. Other types are refused.
-void HandOverSelection(x11::Connection& x, std::string_view type, std::string_view content) {
-  for (bool is_taken = false; !is_taken;) {
-    const auto event = AwaitEvent(x, XCB_SELECTION_REQUEST);
-    const auto& request = x11::As<xcb_selection_request_event_t>(*event);
-    is_taken = request.target == x.Atom(type);
-    if (is_taken) {
-      xcb_change_property(x.xcb(), XCB_PROP_MODE_REPLACE, request.requestor, request.property,
-                          request.target, 8, static_cast<uint32_t>(content.size()), content.data());
-    }
-    x.Send(request.requestor, XCB_EVENT_MASK_NO_EVENT,
-           xcb_selection_notify_event_t{
-               .response_type = XCB_SELECTION_NOTIFY,
-               .time = request.time,
-               .requestor = request.requestor,
-               .selection = request.selection,
-               .target = request.target,
-               .property = is_taken ? request.property : xcb_atom_t{XCB_NONE}});
+using SelectionRequest = xcb_selection_request_event_t;
+
+std::optional<SelectionRequest> PollSelectionRequest(x11::Connection& x, xcb_window_t owner) {
+  while (const x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(x.xcb())}) {
+    if (x11::TypeOf(*event) != XCB_SELECTION_REQUEST) continue;
+    const auto& request = x11::As<SelectionRequest>(*event);
+    if (request.owner == owner) return request;
   }
+  return std::nullopt;
+}
+
+// False when it asks for another type, which is refused.
+bool Answer(x11::Connection& x, const SelectionRequest& request, std::string_view type,
+            std::string_view content) {
+  const bool is_taken = request.target == x.Atom(type);
+  if (is_taken) {
+    xcb_change_property(x.xcb(), XCB_PROP_MODE_REPLACE, request.requestor, request.property,
+                        request.target, 8, static_cast<uint32_t>(content.size()), content.data());
+  }
+  x.Send(
+      request.requestor, XCB_EVENT_MASK_NO_EVENT,
+      xcb_selection_notify_event_t{.response_type = XCB_SELECTION_NOTIFY,
+                                   .time = request.time,
+                                   .requestor = request.requestor,
+                                   .selection = request.selection,
+                                   .target = request.target,
+                                   .property = is_taken ? request.property : xcb_atom_t{XCB_NONE}});
+  x.Flush();
+  return is_taken;
 }
 
 }  // namespace
 
 bool Await(const std::function<bool()>& condition) {
-  const auto deadline = std::chrono::steady_clock::now() + 30s;
+  const auto deadline = std::chrono::steady_clock::now() + 3min;
   do {
     // A window may want to paint for ever, so the condition is asked after each message.
     MSG message;
@@ -240,7 +251,7 @@ void TestDesktop::Press(const std::string& keys) const {
   Run("xdotool key " + keys);
 }
 
-void TestDesktop::Paste(std::string_view text) const {
+void TestDesktop::Paste(std::string_view text, const std::string& keys) const {
   x11::Connection& x = *connection_;
   // Any answer says that the server is through with what came before, and so with it before the
   // keys, which take another connection.
@@ -248,8 +259,19 @@ void TestDesktop::Paste(std::string_view text) const {
   const xcb_window_t owner = x.MakeWindow({0, 0, 1, 1}, XCB_EVENT_MASK_NO_EVENT);
   xcb_set_selection_owner(x.xcb(), owner, x.Atom("CLIPBOARD"), XCB_CURRENT_TIME);
   await_server();
-  Press("ctrl+v");
-  HandOverSelection(x, "UTF8_STRING", text);
+
+  std::chrono::steady_clock::time_point next_attempt;
+  Require(Await([&] {
+            if (const auto request = PollSelectionRequest(x, owner)) {
+              return Answer(x, *request, "UTF8_STRING", text);
+            }
+            if (std::chrono::steady_clock::now() >= next_attempt) {
+              Press(keys);
+              next_attempt = std::chrono::steady_clock::now() + 1s;
+            }
+            return false;
+          }),
+          "nobody takes the clipboard's text");
   await_server();
 }
 
@@ -283,7 +305,9 @@ bool TestDesktop::Drop(WindowId window, std::string_view uri_list) const {
   if (!await_acceptance()) return false;
 
   x.Tell(window, "XdndDrop", {source, 0, XCB_CURRENT_TIME});
-  HandOverSelection(x, "text/uri-list", uri_list);
+  const auto event = AwaitEvent(x, XCB_SELECTION_REQUEST);
+  Require(Answer(x, x11::As<SelectionRequest>(*event), "text/uri-list", uri_list),
+          "the window asks for another type");
   return await_acceptance();
 }
 
