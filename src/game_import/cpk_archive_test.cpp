@@ -63,6 +63,21 @@ TEST(UtfTable, RefusesUnknownTypesAndMoreCellsThanBytes) {
   EXPECT_FALSE(DecodeUtfTable(endless));
 }
 
+TEST(UtfTable, RefusesOneHugeTextInManyRows) {
+  const auto decodes = [](size_t name_length, size_t text_length) {
+    constexpr uint32_t kRows = 10'000;
+    const Column text{std::string(name_length, 'n'),
+                      Type::kText,
+                      Storage::kConstant,
+                      {std::string(text_length, 't')}};
+    const Column size{"size", Type::kU64, Storage::kPerRow, std::vector<Value>(kRows, uint64_t{1})};
+    return DecodeUtfTable(BuildUtfTable({"", kRows, {text, size}})).has_value();
+  };
+  EXPECT_TRUE(decodes(16, 260));
+  EXPECT_FALSE(decodes(16, 100'000));
+  EXPECT_FALSE(decodes(100'000, 260));
+}
+
 TEST(CpkPath, FollowsTheRulesOfWindowsOnTheDecodedText) {
   const struct {
     const char* folder;

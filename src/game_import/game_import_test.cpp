@@ -77,14 +77,35 @@ TEST_F(Import, GoesOverAnEarlierOneFromAReadOnlySource) {
 
 TEST_F(Import, NamesInTheSourceLeadNowhereElse) {
   const std::string archive = Pack({{"x", "1"}});
-  const FileTree odd = {
-      {"..\\..\\x", "1"},         {"C:\\x", "1"},        {"\\\\h\\x", "1"},  {"..\\..\\y/z", "1"},
-      {"..\\..\\z.cpk", archive}, {"\xFF.cpk", archive}, {"...cpk", archive}};
-  WriteTree(source_, odd);
-  EXPECT_EQ(RunWorker(), u"Game import completed: 1 files extracted (0 MiB)");
+  const std::pair<const char*, std::u16string> cases[] = {
+      {"..\\..\\x", u"Copy failed: ..\\..\\x"},
+      {"C:\\x", u"Copy failed: C:\\x"},
+      {"\\\\h\\x", u"Copy failed: \\\\h\\x"},
+      {"..\\..\\y/z", u"Copy failed: ..\\..\\y"},
+      {"\xFF.cpk", u"Copy failed: \uFFFD.cpk"},
+      {"...cpk", u"Game import completed: 1 files extracted (0 MiB)"}};
+  for (const auto& [name, stage] : cases) {
+    WriteTree(source_, {{name, archive}});
+    EXPECT_EQ(RunWorker(), stage);
+    fs::remove_all(source_);
+  }
   EXPECT_EQ(ReadTree(installation_), (FileTree{{"...cpk", archive}, {"extracted/...cpk/x", "1"}}));
-  for (const fs::path& known : {source_, program_, installation_}) fs::remove_all(known);
+  for (const fs::path& known : {program_, installation_}) fs::remove_all(known);
   EXPECT_EQ(ReadTree(folder_.path()), FileTree());
+}
+
+TEST_F(Import, TakesWhatLiesBehindLinksUnlessTheyLeadInACircle) {
+  WriteTree(source_, game_);
+  fs::rename(source_ / "DATA/CPK", folder_ / "game");  // not "Game" to this disk
+  fs::create_directory_symlink("../../game", source_ / "DATA/CPK");
+  EXPECT_EQ(RunWorker(), completed_);
+  EXPECT_TRUE(ReadTree(installation_) == Installed());
+
+  for (const char* const target : {".", "../Game/DATA", "/"}) {
+    fs::create_directory_symlink(target, folder_ / "game/back");
+    EXPECT_EQ(RunWorker(), u"Copy failed: DATA/CPK/back") << target;
+    fs::remove(folder_ / "game/back");
+  }
 }
 
 TEST_F(Import, AFailureIsNamedAndNothingIsRecorded) {
@@ -94,6 +115,7 @@ TEST_F(Import, AFailureIsNamedAndNothingIsRecorded) {
   } cases[] = {
       {{{installation_, ""}}, u"Could not create the selected installation folder"},
       {{{installation_ / "DATA", ""}}, u"Copy failed: DATA/CPK/Movie.CPK"},
+      {{{source_ / "DATA/BIG", ""}}, u"Copy failed: DATA/big"},
       {{{source_ / "z.cpk", "short"}},
        u"CPK extraction failed: z.cpk\nThe CPK archive is too small"},
       {{{program_, ""}}, u"Files extracted, but the installation path could not be saved"},
@@ -170,13 +192,15 @@ TEST_F(Import, WorksThroughTheRealDialogsWhileSettingsAreSaved) {
   WriteTree(source_, game_);
   fs::create_directories(destination_);
   const compat::TestDesktop desktop;
+  const RealDialogs dialogs(desktop);
   auto player = std::async(std::launch::async, [&] {
-    ChooseInDialog(desktop, "Select the legally owned default.xex", source_ / "DEFAULT.XEX");
-    ChooseInDialog(desktop, "Choose where the extracted game will be installed", destination_);
+    dialogs.Choose("Select the legally owned default.xex", source_ / "DEFAULT.XEX");
+    dialogs.Choose("Choose where the extracted game will be installed", destination_);
   });
   GameImport import(program_);
-  ASSERT_EQ(import.Start(nullptr), u"IMPORTING GAME FILES...");
+  const std::optional<std::u16string> status = import.Start(nullptr);
   player.get();
+  ASSERT_EQ(status, u"IMPORTING GAME FILES...");
   ImportReport report;
   do {
     EXPECT_TRUE(CollectLauncherSettings(program_, {}));

@@ -58,6 +58,7 @@ class Importer {
 
   bool Copy() {
     const SourceListing source = ListSource(job_.source_folder);
+    if (source.failed_at) return FailCopying(*source.failed_at);
     const std::optional<fs::path> installation = CreateFolders(job_.install_folder);
     if (!installation) return Fail(u"Could not create the selected installation folder");
     installation_ = *installation;
@@ -77,7 +78,7 @@ class Importer {
                             : 1;
       if (IsArchive(item.path)) archives_.push_back(item.path);
     }
-    return !source.failed_at || FailCopying(*source.failed_at);
+    return true;
   }
 
   bool ExtractArchives() {

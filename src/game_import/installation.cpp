@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <set>
 
 namespace veyra {
 namespace {
@@ -26,65 +27,95 @@ bool IsReasonToSkip(std::error_code error) {
          error == std::errc::too_many_symbolic_link_levels;
 }
 
-class SourceWalk {
- public:
-  explicit SourceWalk(const fs::path& root) : root_(root) { AddContent({}); }
-  SourceListing Take() { return std::move(listing_); }
-
- private:
-  void AddContent(const fs::path& folder) {
-    std::vector<fs::path> names;
-    std::error_code error;
-    for (fs::directory_iterator at(root_ / folder, error); !error && at != end(at);
-         at.increment(error)) {
-      if (IsUsableName(at->path().filename())) names.push_back(at->path().filename());
-    }
-    // Without the root there is nothing to import.
-    if (error && (folder.empty() || error != std::errc::permission_denied)) {
-      listing_.failed_at = folder.empty() ? root_ : folder;
-    }
-    std::ranges::sort(names);
-    for (const fs::path& name : names) {
-      if (!listing_.failed_at) Add(folder / name);
-    }
-  }
-
-  void Add(const fs::path& path) {
-    std::error_code error;
-    const fs::file_status status = fs::status(root_ / path, error);
-    if (fs::is_directory(status)) {
-      listing_.items.push_back({.path = path, .is_folder = true});
-      if (!fs::is_symlink(root_ / path, error)) AddContent(path);
-    } else if (fs::is_regular_file(status)) {
-      const uint64_t size = fs::file_size(root_ / path, error);
-      listing_.items.push_back({.path = path, .size = error ? 0 : size});
-      listing_.total_size += listing_.items.back().size;
-    } else if (error && !IsReasonToSkip(error)) {
-      listing_.failed_at = path;
-    }
-  }
-
-  const fs::path& root_;
-  SourceListing listing_;
-};
-
 fs::path Resolve(const fs::path& path) {
   std::error_code error;
   const fs::path resolved = fs::weakly_canonical(path, error);
   return error ? path.lexically_normal() : resolved;
 }
 
-bool IsSameName(const fs::path& a, const fs::path& b) {
+int CompareNames(const fs::path& a, const fs::path& b) {
   const auto wide = [](const fs::path& name) {
     return orvane::string::ToUtf16Lossy(name.string());
   };
-  return CompareStringOrdinal(wide(a).c_str(), -1, wide(b).c_str(), -1, TRUE) == CSTR_EQUAL;
+  return CompareStringOrdinal(wide(a).c_str(), -1, wide(b).c_str(), -1, TRUE);
 }
 
-bool BeginsWith(const fs::path& path, const fs::path& start) {
-  return std::mismatch(start.begin(), start.end(), path.begin(), path.end(), IsSameName).first ==
+bool IsSameName(const fs::path& a, const fs::path& b) {
+  return CompareNames(a, b) == CSTR_EQUAL;
+}
+
+struct NameOrder {
+  bool operator()(const fs::path& a, const fs::path& b) const {
+    return CompareNames(a, b) == CSTR_LESS_THAN;
+  }
+};
+
+template <typename Equality = std::equal_to<>>
+bool BeginsWith(const fs::path& path, const fs::path& start, Equality is_same = {}) {
+  return std::mismatch(start.begin(), start.end(), path.begin(), path.end(), is_same).first ==
          start.end();
 }
+
+// A step that returns false has noted where.
+class SourceWalk {
+ public:
+  explicit SourceWalk(const fs::path& root) : root_(root) { AddContent({}); }
+  SourceListing Take() { return std::move(listing_); }
+
+ private:
+  bool FailAt(const fs::path& path) {
+    listing_ = {.failed_at = path.empty() ? root_ : path};
+    return false;
+  }
+
+  // Whether the walk would come back from there to a folder that it is in.
+  bool LeadsInACircle(const fs::path& resolved) const {
+    return std::ranges::any_of(open_folders_,
+                               [&](const fs::path& open) { return BeginsWith(open, resolved); });
+  }
+
+  bool AddContent(const fs::path& folder) {
+    const fs::path resolved = Resolve(root_ / folder);
+    if (LeadsInACircle(resolved)) return FailAt(folder);
+    std::set<fs::path> names;
+    std::error_code error;
+    for (fs::directory_iterator at(root_ / folder, error); !error && at != end(at);
+         at.increment(error)) {
+      names.insert(at->path().filename());
+    }
+    // Without the root there is nothing to import.
+    if (error && (folder.empty() || error != std::errc::permission_denied)) return FailAt(folder);
+
+    open_folders_.push_back(resolved);
+    const bool is_whole =
+        std::ranges::all_of(names, [&](const fs::path& name) { return Add(folder / name); });
+    open_folders_.pop_back();
+    return is_whole;
+  }
+
+  bool Add(const fs::path& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(root_ / path, error);
+    const bool is_folder = fs::is_directory(status);
+    if (!is_folder && !fs::is_regular_file(status)) {
+      return !error || IsReasonToSkip(error) || FailAt(path);
+    }
+    if (!IsUsableName(path.filename()) || !listed_.insert(path).second) return FailAt(path);
+    if (is_folder) {
+      listing_.items.push_back({.path = path, .is_folder = true});
+      return AddContent(path);
+    }
+    const uint64_t size = fs::file_size(root_ / path, error);
+    listing_.items.push_back({.path = path, .size = error ? 0 : size});
+    listing_.total_size += listing_.items.back().size;
+    return true;
+  }
+
+  const fs::path& root_;
+  std::vector<fs::path> open_folders_;  // with their links resolved
+  std::set<fs::path, NameOrder> listed_;
+  SourceListing listing_;
+};
 
 }  // namespace
 
@@ -121,8 +152,9 @@ bool CopyGameFile(const fs::path& source, const fs::path& target) {
 bool LiesInside(const fs::path& install_folder, const fs::path& game_folder) {
   const fs::path game = Resolve(game_folder);
   // The folder itself may be a link, into the game's or out of it.
-  return BeginsWith(Resolve(install_folder.parent_path()) / install_folder.filename(), game) ||
-         BeginsWith(Resolve(install_folder), game);
+  return BeginsWith(Resolve(install_folder.parent_path()) / install_folder.filename(), game,
+                    IsSameName) ||
+         BeginsWith(Resolve(install_folder), game, IsSameName);
 }
 
 }  // namespace veyra

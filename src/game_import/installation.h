@@ -18,11 +18,12 @@ struct SourceItem {
 struct SourceListing {
   std::vector<SourceItem> items;  // by name, a folder before what it holds
   uint64_t total_size = 0;
-  std::optional<std::filesystem::path> failed_at;  // then the items end there
+  std::optional<std::filesystem::path> failed_at;  // then there are no items
 };
 
-// Leaves out what lies in folders that deny access or behind links to folders, what is neither a
-// file nor a folder, and names that the game could not open.
+// Follows links. Leaves out what lies in folders that deny access, and what is neither a file nor a
+// folder. Fails at whatever else would be missing from the installation: a name that the game could
+// not open or could not tell from another, and a link that leads in a circle.
 SourceListing ListSource(const std::filesystem::path& source_folder);
 
 // With its missing parents. Returns it as the disk spells it.

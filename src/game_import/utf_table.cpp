@@ -93,13 +93,13 @@ class TableDecoder {
     while (columns_.size() < header_.column_count) {
       const auto descriptor = Take<ColumnDescriptor>();
       const auto name = descriptor ? ReadUtfCString(descriptor->name) : std::nullopt;
-      if (!name) return false;
+      if (!name || !CountText(*name)) return false;
       UtfColumn& column =
           columns_.emplace_back(UtfColumn{static_cast<Storage>(descriptor->flags >> 4),
                                           static_cast<Type>(descriptor->flags & 0xF), *name});
       if (column.storage != Storage::kConstant) continue;
       const std::optional<UtfValue> constant = ReadUtfValue(column.type);
-      if (!constant) return false;
+      if (!constant || !CountText(*constant)) return false;
       column.constant = *constant;
     }
     return true;
@@ -110,18 +110,28 @@ class TableDecoder {
     cursor_ = kOrigin + header_.rows_offset + index * header_.row_width;
     UtfRow row;
     for (const UtfColumn& column : columns_) {
-      if (column.storage == Storage::kPerRow) {
-        const std::optional<UtfValue> value = ReadUtfValue(column.type);
-        if (!value) return std::nullopt;
-        row.emplace(column.name, *value);
-      } else if (column.storage == Storage::kConstant || column.storage == Storage::kZero) {
-        row.emplace(column.name, column.constant);
+      const bool is_per_row = column.storage == Storage::kPerRow;
+      if (!is_per_row && column.storage != Storage::kConstant && column.storage != Storage::kZero) {
+        continue;
       }
+      const std::optional<UtfValue> value =
+          is_per_row ? ReadUtfValue(column.type) : column.constant;
+      if (!value || !CountText(column.name) || !CountText(*value)) return std::nullopt;
+      row.emplace(column.name, *value);
     }
     return row;
   }
 
  private:
+  // Each use of a text costs its length, here and in whoever reads the rows. False once the uses
+  // are out of all proportion to the table.
+  bool CountText(const UtfValue& value) {
+    // A row of a few bytes may well name a folder of a few hundred.
+    constexpr uint64_t kMostTextPerByte = 64;
+    if (const auto* text = std::get_if<std::string_view>(&value)) text_used_ += text->size();
+    return text_used_ <= kMostTextPerByte * reader_.size();
+  }
+
   template <typename T>
   std::optional<T> Take() {
     const std::optional<T> value = reader_.Read<T>(cursor_);
@@ -180,6 +190,7 @@ class TableDecoder {
   const Header header_;
   std::vector<UtfColumn> columns_;
   uint64_t cursor_ = 0;
+  uint64_t text_used_ = 0;
 };
 
 template <typename T>

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <string>
 
+#include "game_import/testing/file_tree.h"
 #include "game_import/testing/real_dialogs.h"
 #include "testing/program_copy.h"
 #include "user/x11/testing/test_desktop.h"
@@ -95,15 +96,24 @@ TEST_F(Launcher, TheGameRunsWithASettingFromTheKeyboard) {
 TEST_F(Launcher, AnImportedGameStartsFromItsNewPlace) {
   const fs::path place = program_ / "Spiele für später";
   fs::create_directory(place);
-  fs::create_directories(program_ / "game/data/cpk");
-  Start("LC_ALL=C.UTF-8 NO_AT_BRIDGE=1 GSETTINGS_BACKEND=memory");
+  const FileTree packed = {{"ui/title", std::string(1000, 't')}, {"ui/ä", "a"}};
+  fs::rename(program_ / "game/data", program_ / "game/DATA");
+  WriteTree(program_ / "game", {{"DATA/cpk/menu.cpk", Pack(packed)}});
+  fs::rename(program_ / "game/default.xex", program_ / "game/DEFAULT.XEX");
+  const RealDialogs dialogs(desktop_);
+  Start();
   ASSERT_TRUE(Leads("Up Up Return", Page::kList, 0));
   desktop_.Press("Up Up Return");
-  ChooseInDialog(desktop_, "Select the legally owned", program_ / "game/default.xex");
-  ChooseInDialog(desktop_, "Choose where", place);
+  dialogs.Choose("Select the legally owned", program_ / "game/DEFAULT.XEX");
+  dialogs.Choose("Choose where", place);
   ASSERT_TRUE(program_.RunUntil([&] {
     return ReadText(program_ / "launcher.toml").find("Recomp Game") != std::string::npos;
   }));
+  const fs::path installation = place / "Tavric Veyra Recomp Game";
+  EXPECT_EQ(desktop_.Run("diff -r -x extracted '" + (program_ / "game").string() + "' '" +
+                         installation.string() + "'"),
+            "");
+  EXPECT_EQ(ReadTree(installation / "extracted/DATA/cpk/menu"), packed);
   fs::remove_all(program_ / "game");
   desktop_.AwaitWindow("Tavric Veyra Recomp");
   ASSERT_TRUE(Leads("Escape", Page::kMain, 0));

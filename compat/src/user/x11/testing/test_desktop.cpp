@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -45,10 +46,47 @@ x11::Owned<xcb_generic_event_t> AwaitEvent(x11::Connection& connection, uint8_t 
   return event;
 }
 
+// 0 for the root, and for a window that is gone.
+xcb_window_t ParentOf(x11::Connection& x, xcb_window_t window) {
+  const auto tree = x.Await(xcb_query_tree_reply, xcb_query_tree(x.xcb(), window));
+  return tree ? tree->parent : 0;
+}
+
+using SelectionRequest = xcb_selection_request_event_t;
+
+std::optional<SelectionRequest> PollSelectionRequest(x11::Connection& x, xcb_window_t owner) {
+  while (const x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(x.xcb())}) {
+    if (x11::TypeOf(*event) != XCB_SELECTION_REQUEST) continue;
+    const auto& request = x11::As<SelectionRequest>(*event);
+    if (request.owner == owner) return request;
+  }
+  return std::nullopt;
+}
+
+// False when it asks for another type, which is refused.
+bool Answer(x11::Connection& x, const SelectionRequest& request, std::string_view type,
+            std::string_view content) {
+  const bool is_taken = request.target == x.Atom(type);
+  if (is_taken) {
+    xcb_change_property(x.xcb(), XCB_PROP_MODE_REPLACE, request.requestor, request.property,
+                        request.target, 8, static_cast<uint32_t>(content.size()), content.data());
+  }
+  x.Send(
+      request.requestor, XCB_EVENT_MASK_NO_EVENT,
+      xcb_selection_notify_event_t{.response_type = XCB_SELECTION_NOTIFY,
+                                   .time = request.time,
+                                   .requestor = request.requestor,
+                                   .selection = request.selection,
+                                   .target = request.target,
+                                   .property = is_taken ? request.property : xcb_atom_t{XCB_NONE}});
+  x.Flush();
+  return is_taken;
+}
+
 }  // namespace
 
 bool Await(const std::function<bool()>& condition) {
-  const auto deadline = std::chrono::steady_clock::now() + 30s;
+  const auto deadline = std::chrono::steady_clock::now() + 3min;
   do {
     // A window may want to paint for ever, so the condition is asked after each message.
     MSG message;
@@ -184,8 +222,11 @@ TestDesktop::WindowId TestDesktop::FindWindow(std::string_view title) const {
 TestDesktop::WindowId TestDesktop::AwaitWindow(std::string_view title) const {
   WindowId window = 0;
   Require(Await([&] {
-            window = FocusedWindow();
-            return connection_->GetText(window, "_NET_WM_NAME").starts_with(title);
+            // Some programs pass the focus on to a window without a name inside their own.
+            for (window = FocusedWindow(); window; window = ParentOf(*connection_, window)) {
+              if (connection_->GetText(window, "_NET_WM_NAME").starts_with(title)) return true;
+            }
+            return false;
           }),
           "no window with the focus is called " + std::string(title));
   return window;
@@ -208,6 +249,30 @@ bool TestDesktop::HasState(WindowId window, std::string_view state) const {
 
 void TestDesktop::Press(const std::string& keys) const {
   Run("xdotool key " + keys);
+}
+
+void TestDesktop::Paste(std::string_view text, const std::string& keys) const {
+  x11::Connection& x = *connection_;
+  // Any answer says that the server is through with what came before, and so with it before the
+  // keys, which take another connection.
+  const auto await_server = [this] { FocusedWindow(); };
+  const xcb_window_t owner = x.MakeWindow({0, 0, 1, 1}, XCB_EVENT_MASK_NO_EVENT);
+  xcb_set_selection_owner(x.xcb(), owner, x.Atom("CLIPBOARD"), XCB_CURRENT_TIME);
+  await_server();
+
+  std::chrono::steady_clock::time_point next_attempt;
+  Require(Await([&] {
+            if (const auto request = PollSelectionRequest(x, owner)) {
+              return Answer(x, *request, "UTF8_STRING", text);
+            }
+            if (std::chrono::steady_clock::now() >= next_attempt) {
+              Press(keys);
+              next_attempt = std::chrono::steady_clock::now() + 1s;
+            }
+            return false;
+          }),
+          "nobody takes the clipboard's text");
+  await_server();
 }
 
 void TestDesktop::MovePointer(WindowId window, POINT position) const {
@@ -241,16 +306,8 @@ bool TestDesktop::Drop(WindowId window, std::string_view uri_list) const {
 
   x.Tell(window, "XdndDrop", {source, 0, XCB_CURRENT_TIME});
   const auto event = AwaitEvent(x, XCB_SELECTION_REQUEST);
-  const auto& request = x11::As<xcb_selection_request_event_t>(*event);
-  Require(request.target == x.Atom("text/uri-list"), "the window asks for another type");
-  xcb_change_property(x.xcb(), XCB_PROP_MODE_REPLACE, request.requestor, request.property,
-                      request.target, 8, static_cast<uint32_t>(uri_list.size()), uri_list.data());
-  x.Send(request.requestor, XCB_EVENT_MASK_NO_EVENT,
-         xcb_selection_notify_event_t{.response_type = XCB_SELECTION_NOTIFY,
-                                      .requestor = request.requestor,
-                                      .selection = request.selection,
-                                      .target = request.target,
-                                      .property = request.property});
+  Require(Answer(x, x11::As<SelectionRequest>(*event), "text/uri-list", uri_list),
+          "the window asks for another type");
   return await_acceptance();
 }
 

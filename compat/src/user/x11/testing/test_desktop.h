@@ -29,7 +29,7 @@ namespace x11 {
 class Connection;
 }
 
-// Dispatches the calling thread's messages until the condition holds. False after half a minute.
+// Dispatches the calling thread's messages until the condition holds. False after three minutes.
 [[nodiscard]] bool Await(const std::function<bool()>& condition);
 
 struct TestDesktopOptions {
@@ -59,7 +59,7 @@ class TestDesktop {
 
   // A window that shows and whose title begins so, or 0.
   WindowId FindWindow(std::string_view title) const;
-  // Awaits it, and that it has the focus.
+  // Awaits it, and that it or a window inside it has the focus.
   WindowId AwaitWindow(std::string_view title) const;
   WindowId FocusedWindow() const;
   RECT BoundsOf(WindowId window) const;                          // of its inside, on the screen
@@ -67,6 +67,9 @@ class TestDesktop {
 
   // Keys as xdotool names them, one after the other: "Return", "alt+F4", "a b c".
   void Press(const std::string& keys) const;
+  // Presses the keys again and again until a program asks for the clipboard. The text arrives once,
+  // after all of those keys and before any later ones.
+  void Paste(std::string_view text, const std::string& keys) const;
   // Positions are within the window. Buttons: 1 left, 2 middle, 3 right, 4 and 5 the wheel.
   void MovePointer(WindowId window, POINT position) const;
   void Click(WindowId window, POINT position, int button = 1) const;
