@@ -15,7 +15,9 @@
 #include <spdlog/logger.h>
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstdlib>
+#include <mutex>
 #include <system_error>
 #include <utility>
 
@@ -23,6 +25,18 @@ ORVANE_CVAR_DECLARE(uint32_t, orvanecrt_heap_size_mb);
 
 namespace orvane {
 namespace {
+
+// Ends the process, unless the thread is destroyed in time.
+std::jthread ExitAfter(std::chrono::milliseconds patience, int exit_code) {
+  return std::jthread([=](const std::stop_token& stop) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, stop, patience, [] { return false; });
+    if (stop.stop_requested()) return;
+    log::Critical(log::core_category(), "The console does not come to a stop; leaving it");
+    FlushLogAndExit(exit_code);
+  });
+}
 
 // For errors that the user can do something about.
 bool Refuse(const std::string& message) {
@@ -182,10 +196,12 @@ void OrvaneApp::OnDestroy() {
   EndGame();
   app_context().ExecutePendingFunctionsFromUIThread(/*is_final=*/true);
   OnShutdown();
+  const int exit_code = app_context().HasQuitFromUIThread() ? app_context().exit_code() : 1;
   if (system::XThread::CountGuestThreads() != 0) {
     log::Critical(log::core_category(), "Some of the game's threads do not end; leaving them");
-    FlushLogAndExit(app_context().HasQuitFromUIThread() ? app_context().exit_code() : 1);
+    FlushLogAndExit(exit_code);
   }
+  const std::jthread deadline = ExitAfter(teardown_patience_, exit_code);
 
   for (const char* const bind : {"bind_debug_overlay", "bind_console", "bind_settings"}) {
     ui::UnregisterBind(bind);

@@ -133,7 +133,7 @@ class TestProvider final : public ui::GraphicsProvider {
   }
 };
 
-class TestGraphics final : public graphics::GraphicsSystem {
+class TestGraphics : public graphics::GraphicsSystem {
  public:
   explicit TestGraphics(X_STATUS presentation_status = 0, X_STATUS gpu_status = 0)
       : presentation_status_(presentation_status), gpu_status_(gpu_status) {}
@@ -183,6 +183,7 @@ class TestApp final : public OrvaneApp {
   ~TestApp() override { hooks.push_back("deleted"); }
 
   using OrvaneApp::config_path;
+  using OrvaneApp::teardown_patience_;
   using OrvaneApp::window;
 
   void OnConfigurePaths(PathConfig& paths) override {
@@ -366,6 +367,21 @@ TEST_F(OrvaneAppTest, LeavesThreadsBehindThatHangInTheHost) {
              quick_exit.latest_time = Clock::QueryHostUptimeMillis() + 5000;
              CloseWindow(app);
            }});
+  EXPECT_EXIT(RunProgram(), ::testing::ExitedWithCode(0), "");
+}
+
+TEST_F(OrvaneAppTest, LeavesAGpuBehindThatDoesNotFinish) {
+  struct BusyGraphics final : TestGraphics {
+    void Shutdown() override { std::this_thread::sleep_for(std::chrono::minutes(2)); }
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  Prepare({.on_pre_setup = [](auto& config) { config.graphics = std::make_unique<BusyGraphics>(); },
+           .on_play =
+               [](TestApp& app) {
+                 app.teardown_patience_ = std::chrono::milliseconds(100);
+                 quick_exit.latest_time = UINT64_MAX;
+                 CloseWindow(app);
+               }});
   EXPECT_EXIT(RunProgram(), ::testing::ExitedWithCode(0), "");
 }
 

@@ -73,6 +73,7 @@ struct DrawCall {
   int32_t base_vertex = 0;
   uint32_t first_instance = 0;
   std::atomic<uint64_t>* sample_counter = nullptr;  // Of an open query.
+  std::atomic<bool>* has_run_away = nullptr;  // The renderer's: one of its shaders does not end.
 
   // What may be drawn to: within scissor, viewport and targets.
   Area area;

@@ -98,7 +98,7 @@ void GeometryStage::ShadeVertices(const DrawCall& draw, uint32_t instance,
   const uint32_t stride = layout.stride();
   auto* records = arena_.Take<float>(indices_.size() * stride);
   vertex_resources_.Set(*draw.arguments, pipeline.vertex);
-  vertex_executor_.Bind(pipeline.vertex.program, vertex_resources_);
+  vertex_executor_.Bind(pipeline.vertex.program, vertex_resources_, draw.has_run_away);
   for (size_t i = 0; i < indices_.size(); i += kLaneCount) {
     const int count = static_cast<int>(std::min<size_t>(kLaneCount, indices_.size() - i));
     if (pipeline.vertex_id) {
@@ -180,7 +180,7 @@ void GeometryStage::RunGeometryShader(const DrawCall& draw, uint32_t corner_coun
   const uint32_t most_vertices = program.declarations.max_output_vertices;
 
   geometry_resources_.Set(*draw.arguments, pipeline.geometry);
-  geometry_executor_.Bind(pipeline.geometry.program, geometry_resources_);
+  geometry_executor_.Bind(pipeline.geometry.program, geometry_resources_, draw.has_run_away);
   for (size_t first = 0; first < primitive_count; first += kLaneCount) {
     const int count = static_cast<int>(std::min<size_t>(kLaneCount, primitive_count - first));
     for (size_t vertex = 0; vertex < vertex_count; ++vertex) {

@@ -28,7 +28,7 @@ void PatchStage::Run(const DrawCall& draw, uint32_t first, const RecordLayout& l
   const uint32_t stride = layout.stride();
   auto* records = arena.Take<float>(new_vertices_.size() * stride);
   resources_.Set(*draw.arguments, tessellation.domain);
-  executor_.Bind(tessellation.domain.program, resources_);
+  executor_.Bind(tessellation.domain.program, resources_, draw.has_run_away);
   for (size_t i = 0; i < new_vertices_.size(); i += kLaneCount) {
     const auto group =
         std::span(new_vertices_).subspan(i, std::min<size_t>(kLaneCount, new_vertices_.size() - i));
@@ -68,7 +68,7 @@ void PatchStage::RunPhase(const DrawCall& draw, const Tessellation::Phase& phase
   const uint32_t stride = tessellation.point_record.stride();
   const size_t point_count = std::min<size_t>(phase.points.size(), tessellation.input_points);
   resources_.Set(*draw.arguments, phase.stage);
-  executor_.Bind(phase.stage.program, resources_);
+  executor_.Bind(phase.stage.program, resources_, draw.has_run_away);
   for (uint32_t patch = 0; patch < patch_count_; patch += kLaneCount) {
     const uint32_t count = std::min<uint32_t>(kLaneCount, patch_count_ - patch);
     const LaneMask lanes = shader::FirstLanes(static_cast<int>(count));

@@ -21,7 +21,7 @@ void PixelStage::Begin(const DrawCall& draw) {
   keeps_order_ = pipeline_->writes_memory;
   if (!pipeline_->pixel) return;
   resources_.Set(*draw.arguments, pipeline_->pixel);
-  executor_.Bind(pipeline_->pixel.program, resources_);
+  executor_.Bind(pipeline_->pixel.program, resources_, draw.has_run_away);
   for (uint32_t i = 0; i < pipeline_->target_count; ++i) {
     const bool is_written = i < output.target_count && pipeline_->color_outputs[i];
     targets_[i] = is_written ? ColorTarget(output.targets[i], pipeline_->blend.RenderTarget[i],

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "d3d12/report.h"
+
 namespace compat::d3d12 {
 namespace {
 
@@ -26,6 +28,7 @@ void Renderer::Add(const DrawCall& call) {
   Draw draw{call, PrimitiveSource(call)};
   const uint64_t count = uint64_t{draw.source.primitive_count()} * call.instance_count;
   if (count == 0) return;
+  draw.call.has_run_away = new (states_.Take<std::atomic<bool>>(1)) std::atomic<bool>(false);
   draws_.push_back(std::move(draw));
   primitive_count_ += count;
 }
@@ -62,6 +65,8 @@ void Renderer::Finish() {
     DrawParts(std::span(parts_).subspan(first, end - first));
     first = end;
   }
+  if (std::ranges::any_of(draws_, [](const Draw& draw) { return draw.call.has_run_away->load(); }))
+    Report("A shader does not end; the loops of its draw were cut short");
   states_.Clear();
   draws_.clear();
   primitive_count_ = 0;

@@ -246,4 +246,27 @@ TEST_F(FaultTest, HandlersHaveALargeStackOfTheirOwn) {
   EXPECT_EQ(page_[0], 0x5B);
 }
 
+// A sparse frame may leap far beyond the end.
+TEST(SignalStack, HasAsMuchAgainBelowItThatNobodyCanUse) {
+  const auto probe = [](LPVOID) -> DWORD {
+    stack_t stack;
+    sigaltstack(nullptr, &stack);
+    int ends[2];
+    EXPECT_EQ(pipe(ends), 0);
+    EXPECT_GE(stack.ss_size, 1u << 20);
+    for (size_t below = kPage; below <= stack.ss_size && !testing::Test::HasFailure();
+         below += kPage) {
+      char* const page = static_cast<char*>(stack.ss_sp) - below;
+      unsigned char is_resident;
+      EXPECT_EQ(mincore(page, kPage, &is_resident), 0) << "free for others: " << below;
+      EXPECT_EQ(write(ends[1], page, 1), -1) << "in use: " << below;
+    }
+    for (const int end : ends) close(end);
+    return 0;
+  };
+  const HANDLE thread = CreateThread(nullptr, 0, probe, nullptr, 0, nullptr);
+  WaitForSingleObject(thread, INFINITE);
+  CloseHandle(thread);
+}
+
 }  // namespace

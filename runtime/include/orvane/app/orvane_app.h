@@ -21,6 +21,7 @@
 #include <orvane/ui/windowed_app.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -109,6 +110,9 @@ class OrvaneApp : public ui::WindowedApp,
   const std::filesystem::path& update_data_root() const { return update_data_root_; }
   const std::filesystem::path& cache_root() const { return cache_root_; }
   const std::filesystem::path& config_path() const { return config_path_; }
+
+  // How long the end waits for the GPU, which may be in the middle of hours of drawing.
+  std::chrono::milliseconds teardown_patience_ = std::chrono::seconds(20);
 
  private:
   ResumeCallback MakeResumeCallback();

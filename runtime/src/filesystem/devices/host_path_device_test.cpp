@@ -5,8 +5,11 @@
 #include <orvane/filesystem/read_patch.h>
 #include <orvane/filesystem/wildcard_engine.h>
 #include <orvane/platform/filesystem.h>
+#include <orvane/system/global_region.h>
 #include <sys/resource.h>
 
+#include <chrono>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -317,6 +320,29 @@ TEST(HostPathDevice, AListingThatFailedIsTriedAgain) {
   setrlimit(RLIMIT_NOFILE, &limit);
   EXPECT_FALSE(without_descriptors);
   EXPECT_TRUE(device->ResolvePath("file"));
+}
+
+TEST(HostPathDevice, AMissLeavesTheRegionToOthersWhileItLists) {
+  const TempFolder folder;
+  for (int i = 0; i < 1000; ++i) WriteText(folder / std::to_string(i), "");
+  const auto device = Mount(folder.path(), false);
+  const auto is_being_listed = [&] {
+    const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+    std::error_code closed_meanwhile;
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
+      if (equivalent(descriptor.path(), folder.path(), closed_meanwhile)) return true;
+    }
+    return false;
+  };
+  ASSERT_FALSE(is_being_listed());
+  const std::jthread misses([&](std::stop_token stop) {
+    while (!stop.stop_requested()) device->ResolvePath("missing");
+  });
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+  while (!is_being_listed()) {
+    ASSERT_LT(std::chrono::steady_clock::now(), deadline);
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+  }
 }
 
 TEST(HostPathDevice, ListingsThatAChangeOvertookUndoNothing) {

@@ -178,6 +178,16 @@ TEST_F(BadPacketsTest, ShutdownEndsWhatWouldNotEnd) {
   }
 }
 
+TEST_F(BadPacketsTest, ShutdownEndsARunOverTheRingToo) {
+  const uint32_t word = arena().Allocate(4);
+  int draw_count = 0;
+  gpu_.backend().on_draw = [&](const DrawingCall&) { return ++draw_count != 0; };
+  gpu_.ring().Submit(NewStream().Fence(word, 1).Call(HugeTree()).Draw({}));
+  gpu_.ring().WaitFor(word, 1);
+  gpu_.graphics().Shutdown();
+  EXPECT_EQ(draw_count, 0);
+}
+
 TEST_F(BadPacketsTest, TheGpuOutlivesDamagedStreams) {
   constexpr uint32_t kStreamsInARound = 100;
   const orvane::testing::TempFolder folder;

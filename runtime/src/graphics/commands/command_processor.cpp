@@ -177,7 +177,7 @@ void CommandProcessor::ExecutePrimaryBuffer(const Run& run) {
       log::Error(log::gpu_category(), "**** PRIMARY RINGBUFFER: Failed to execute packet.");
       break;
     }
-  } while (!reader.empty());
+  } while (!reader.empty() && worker_running_);
 
   OnPrimaryBufferEnd();
   trace_writer_.WritePrimaryBufferEnd();

@@ -23,7 +23,9 @@ Executor::Executor(InstructionSet instruction_set) {
   execution_.engine = FormFor(instruction_set, Sse41Engine, Avx2Engine, Avx512Engine)();
 }
 
-void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources) {
+void Executor::Bind(std::shared_ptr<const Program> program, Resources& resources,
+                    std::atomic<bool>* has_run_away) {
+  has_run_away_ = has_run_away;
   if (program->place_count > file_size_) {
     file_size_ = program->place_count;
     file_.reset(
@@ -86,7 +88,7 @@ Executor::Result Executor::Run(LaneMask occupied, LaneMask writing) {
   if (occupied & ~constant_lanes_) PrepareUniforms(occupied);
   Execution& execution = execution_;
   execution.writing = writing & occupied;
-  execution.budget = budget_;
+  execution.budget = has_run_away_ && *has_run_away_ ? 0 : budget_;
   execution.is_over_budget = false;
   if (program_->declarations.type == dxbc::ProgramType::kGeometry) {
     execution.emitted_vertices = {};
@@ -95,6 +97,7 @@ Executor::Result Executor::Run(LaneMask occupied, LaneMask writing) {
   for (const Place place : program_->cleared) execution.engine.fill(lanes(place), 0, occupied);
 
   if (occupied) Execute(execution.code, occupied);
+  if (execution.is_over_budget && has_run_away_) *has_run_away_ = true;
   return {writing & occupied & ~execution.writing, execution.is_over_budget};
 }
 

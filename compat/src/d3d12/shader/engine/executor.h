@@ -10,6 +10,7 @@
 #include "d3d12/shader/instruction_set.h"
 #include "execution.h"
 
+#include <atomic>
 #include <memory>
 
 namespace compat::shader {
@@ -28,7 +29,10 @@ class Executor {
   explicit Executor(InstructionSet instruction_set = BestInstructionSet());
 
   // Looks up constants and buffers, which have to stay as they are until the next call.
-  void Bind(std::shared_ptr<const Program> program, Resources& resources);
+  // Executors that work on one draw share `has_run_away`. The first to spend its budget sets it,
+  // and leaves the others none.
+  void Bind(std::shared_ptr<const Program> program, Resources& resources,
+            std::atomic<bool>* has_run_away = nullptr);
 
   Lanes& lanes(Place place) { return file_.get()[place]; }
   const Lanes& lanes(Place place) const { return file_.get()[place]; }
@@ -73,6 +77,7 @@ class Executor {
   ThreadPlaces thread_places_;
   std::vector<std::array<Lanes, 3>> threads_;  // Their positions in a group, run by run.
   int64_t budget_ = kDefaultBudget;
+  std::atomic<bool>* has_run_away_ = nullptr;
   Execution execution_;
 };
 

@@ -1,6 +1,7 @@
 // What the guest asks for, and the life of submissions and frames, passed on to those concerned.
 #include <orvane/graphics/d3d12/commands/d3d12_command_processor.h>
 
+#include <orvane/graphics/d3d12/deferred_command_list.h>
 #include <orvane/graphics/flags.h>
 #include <orvane/graphics/graphics_system.h>
 #include <orvane/platform/copy_and_swap.h>
@@ -25,6 +26,9 @@ ORVANE_CVAR(bool, d3d12_submit_on_primary_buffer_end, true, "GPU/D3D12",
 
 namespace orvane::graphics::d3d12 {
 namespace {
+
+// Of recorded commands: some hundred thousand draws, which no sound frame has.
+constexpr size_t kLargestSubmission = 8 << 20;
 
 // Writing these has no effect but on the shaders' bindings.
 bool IsInOneConstantBank(uint32_t first, uint64_t last) {
@@ -125,6 +129,10 @@ Shader* D3D12CommandProcessor::LoadShader(ShaderType type, uint32_t, const uint3
 // The arguments are in the registers too.
 bool D3D12CommandProcessor::IssueDraw(xenos::PrimitiveType, uint32_t, const DrawIndexBuffer*,
                                       bool) {
+  // Indirect buffers can draw for ever without a swap, and only a frame's end gives memory back.
+  if (submission_open() && GetDeferredCommandList().size_bytes() > kLargestSubmission) {
+    EndSubmission(true);
+  }
   if (register_file().Get<reg::ModeControl>().edram_mode == xenos::EdramMode::kCopy)
     return IssueCopy();
   if (!draws_->Record({static_cast<D3D12Shader*>(active_vertex_shader()),

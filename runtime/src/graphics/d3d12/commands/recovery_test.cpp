@@ -1,7 +1,9 @@
 // A device that runs out of memory, or a game that sets nonsense, may spoil a frame, but not the
 // next one; and the device is never asked for what it does not allow.
 #include <gmock/gmock.h>
+#include <orvane/graphics/d3d12/deferred_command_list.h>
 
+#include <future>
 #include <random>
 
 #include "graphics/d3d12/commands/testing/scene_parts.h"
@@ -13,6 +15,9 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
+using ::testing::Each;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using xenos::PrimitiveType;
 
 // A frame that needs one of nearly everything that the backend creates on the way.
@@ -210,11 +215,72 @@ TEST_P(Recovery, TheFrameAfterOddFrontBuffersIsWhole) {
   EXPECT_TRUE(frame.Run() == expected);
 }
 
+TEST_P(Recovery, TheFrameAfterDamagedShadersIsWhole) {
+  TestBackend gpu(GetParam());
+  BusyFrame frame(gpu);
+  const BusyFrame::Outcome expected = frame.Run();
+  const testing::CapturedLog quiet(log::gpu_category(), LogLevel::kOff);
+  const cmd::Texture scrap = gpu.arena().Allocate({.width = 64, .height = 64});
+  std::mt19937 random(1);
+  for (int round = 0; round < testing::Rounds(30, 1000); ++round) {
+    cmd::Words shaders[] = {cmd::PlainVertexShader(), cmd::TexturePixelShader(1)};
+    for (uint32_t damage = 1 + random() % 3; damage > 0; --damage) {
+      cmd::Words& words = shaders[random() % 2];
+      const auto flipped = static_cast<uint32_t>(random() % 4 ? 1u << random() % 32 : random());
+      words[random() % words.size()] ^= flipped;
+    }
+    cmd::Stream stream = BeginScene(gpu.arena());
+    stream.Set(scrap, 1).LoadShaders(shaders[0], shaders[1]);
+    gpu.Run(stream.DrawVertices(Box({0, 0, 8, 8}, {1, 1, 1, 1})));
+    gpu.Settle();
+    EXPECT_THAT(compat::TakeDeviceReports(), Each(HasSubstr("does not end"))) << round;
+  }
+  EXPECT_TRUE(frame.Run() == expected);
+}
+
 INSTANTIATE_TEST_SUITE_P(
     , Recovery,
     ::testing::Values(BackendOptions{.settings = {{"swap_post_effect", "fxaa"}}},
                       BackendOptions{.bindless = false, .scale_x = 2, .scale_y = 2},
                       BackendOptions{.bindless = false, .interlock = true}));
+
+TEST(Runaways, AShaderThatNeverEndsIsGivenUpWithItsDraw) {
+  using namespace ucode;
+  const cmd::Words endless = Program({Alloc(AllocKind::kInterpolators), Label("again"),
+                                      Exec({Move(Color(0), R(0))}), Jump("again"), ExecEnd()});
+  TestBackend gpu;
+  BusyFrame frame(gpu);
+  const BusyFrame::Outcome expected = frame.Run();
+  // An hour, if every block of pixels got all the time that a shader may take.
+  cmd::Stream stream = gpu.NewStream();
+  stream.Set(cmd::Target{1280, 720}).LoadShaders(cmd::PlainVertexShader(), endless);
+  std::vector<cmd::Vertex> layers;
+  for (int i = 0; i < 16; ++i) std::ranges::copy(Box({0, 0, 64, 64}, {}), back_inserter(layers));
+  gpu.Run(stream.DrawVertices(layers, PrimitiveType::kRectangleList)
+              .Resolve(gpu.arena().Allocate({8, 8})));
+  gpu.Settle();
+  EXPECT_THAT(compat::TakeDeviceReports(), ElementsAre(HasSubstr("does not end")));
+  EXPECT_TRUE(frame.Run() == expected);
+}
+
+TEST(Runaways, DrawsWithoutEndGoOffInFramesOfTheirOwn) {
+  TestBackend gpu({.is_strict = false});
+  gpu.Run(BeginScene(gpu.arena()).Set(gpu.arena().PutVertices(Box({0, 0, 0, 0}, {}))));
+  // Each draw takes room for its commands and for its constants, and there are 2^60 of them.
+  cmd::Buffer tree = gpu.NewStream().SetBools(0, 1).Draw({.count = 3}).Store();
+  for (int level = 0; level < 60; ++level) tree = gpu.NewStream().Call(tree).Call(tree).Store();
+
+  std::promise<size_t> most_recorded;
+  gpu.backend().after_draw = [&, &backend = gpu.backend(), most = size_t{0},
+                              has_told = false]() mutable {
+    most = std::max(most, backend.GetDeferredCommandList().size_bytes());
+    if ((backend.GetCurrentFrame() > 2 || most > 32 << 20) && !std::exchange(has_told, true))
+      most_recorded.set_value(most);
+  };
+  gpu.ring().Submit(gpu.NewStream().Call(tree));
+  EXPECT_LT(most_recorded.get_future().get(), 16u << 20);
+  gpu.graphics().Shutdown();
+}
 
 }  // namespace
 }  // namespace orvane::graphics::d3d12
