@@ -86,7 +86,7 @@ TEST_F(SceneTest, IsWholeFromItsFirstFrameOnceItsPipelinesAreStored) {
 TEST_F(SceneTest, FailsTheTourWhenItsPictureCannotBeWritten) {
   std::filesystem::create_directory(program_ / "sample.png");
   ASSERT_EQ(program_.Run(), 0);
-  EXPECT_THAT(program_.Log(), HasSubstr("did not work"));
+  EXPECT_THAT(program_.Log(), ::testing::ContainsRegex("error[^\n]*Stop 7 did not work"));
 }
 
 TEST_F(SceneTest, ReachesTheWindowAndTurnsUntilThePlayerEndsIt) {

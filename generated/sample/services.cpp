@@ -53,10 +53,16 @@ memory::BaseHeap& PhysicalMemory() {
   return *kernel_state()->memory()->HeapForType(/*physical=*/true, 0x10000);
 }
 
-void SamplePrint_entry(mapped_string format, u32 a, u32 b, u32 c) {
+LogCategoryId game_category() {
   static const LogCategoryId category = RegisterLogCategory("game");
-  log::Info(category, "{}",
+  return category;
+}
+void SamplePrint_entry(mapped_string format, u32 a, u32 b, u32 c) {
+  log::Info(game_category(), "{}",
             fmt::format(fmt::runtime(format.get()), GuestWord{a}, GuestWord{b}, GuestWord{c}));
+}
+void SamplePrintError_entry(mapped_string format, u32 a) {
+  log::Error(game_category(), "{}", fmt::format(fmt::runtime(format.get()), GuestWord{a}));
 }
 
 u32 SampleAllocate_entry(u32 size) {
@@ -159,6 +165,7 @@ u32 SampleSavePicture_entry() {
 }  // namespace
 
 ORVANE_EXPORT_TO_IMPORTERS(SamplePrint);
+ORVANE_EXPORT_TO_IMPORTERS(SamplePrintError);
 ORVANE_EXPORT_TO_IMPORTERS(SampleAllocate);
 ORVANE_EXPORT_TO_IMPORTERS(SampleFree);
 ORVANE_EXPORT_TO_IMPORTERS(SampleCreateThread);

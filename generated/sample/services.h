@@ -9,6 +9,7 @@ extern "C" {
 // Writes a line to the log. (format, numbers...), with the format's places as the host has them;
 // {:s} shows the text that the number is the address of.
 PPCFunc __imp__SamplePrint;
+PPCFunc __imp__SamplePrintError;  // (format, number); ./run shows errors on the terminal
 
 // (size), gives the address of physical memory, filled with zeros.
 PPCFunc __imp__SampleAllocate;

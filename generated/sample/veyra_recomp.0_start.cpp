@@ -41,7 +41,7 @@ visit:
   ctx.r3 = ADDRESS_OF(failure);
   ctx.r4 = ctx.r31;
   ctx.lr = 0x82180074;
-  __imp__SamplePrint(ctx, base);
+  __imp__SamplePrintError(ctx, base);
   goto end;
 farewell:
   ctx.r3 = ADDRESS_OF(farewell);

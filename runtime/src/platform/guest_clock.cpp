@@ -21,6 +21,9 @@ struct GuestClock {
   uint64_t frequency = Clock::HostTickFrequency();
   uint64_t system_time_base = Clock::QueryHostSystemTime();
   double scalar = 1.0;
+  // clock_no_scaling as it was at start-up. The menu changes it while a game runs, and the two ways
+  // to count lie as far apart as the host has been up.
+  bool follows_host = false;
 
   // Guards the rest, which turns host ticks into guest ticks as they pass.
   std::mutex mutex;
@@ -47,7 +50,7 @@ struct GuestClock {
 
   uint64_t TickCount() {
     const uint64_t now = Clock::HostTickCount();
-    if (cvars::clock_no_scaling()) return now * numerator / denominator;
+    if (follows_host) return now * numerator / denominator;
     std::unique_lock lock(mutex, std::try_to_lock);
     if (!lock) {  // somebody else is counting at this moment
       lock.lock();
@@ -88,18 +91,18 @@ uint64_t Clock::ReadGuestTimeBase() {
 }
 
 uint64_t Clock::GuestSystemTime() {
-  if (cvars::clock_no_scaling()) return QueryHostSystemTime();
+  if (clock().follows_host) return QueryHostSystemTime();
   return clock().system_time_base + clock().Elapsed();
 }
 uint64_t Clock::GuestUptimeMillis() {
-  const uint64_t elapsed = cvars::clock_no_scaling()
-                               ? QueryHostSystemTime() - clock().system_time_base
-                               : clock().Elapsed();
+  const uint64_t elapsed =
+      clock().follows_host ? QueryHostSystemTime() - clock().system_time_base : clock().Elapsed();
   return std::min<uint64_t>(elapsed / kSystemTimePerMilli, 0xFFFFFFFF);
 }
 
 void Clock::SetGuestTickFrequency(uint64_t ticks_per_second) {
   clock().frequency = ticks_per_second;
+  clock().follows_host = cvars::clock_no_scaling();
   clock().ComputeRatio();
 }
 void Clock::SetGuestTimeScalar(double scalar) {

@@ -22,6 +22,7 @@ class GuestClockTest : public ::testing::Test {
   }
   ~GuestClockTest() override {
     cvars::clock_no_scaling() = false;
+    Clock::SetGuestTickFrequency(50'000'000);
     Clock::SetGuestTimeScalar(1.0);
   }
 
@@ -90,6 +91,22 @@ TEST_F(GuestClockTest, NeverRunsBackwards) {
         latest = now;
       }
     });
+  }
+}
+
+TEST_F(GuestClockTest, TakesAnotherWayToCountOnlyAtStartUp) {
+  const uint64_t guest_per_host = 50'000'000 / Clock::HostTickFrequency();
+  for (const bool at_start : {false, true}) {
+    cvars::clock_no_scaling() = at_start;
+    Clock::SetGuestTickFrequency(50'000'000);
+    const Moment start;
+    if (at_start) {
+      EXPECT_GE(start.guest, start.host_before * guest_per_host);
+      EXPECT_LE(start.guest, start.host_after * guest_per_host);
+    }
+    cvars::clock_no_scaling() = !at_start;
+    const Moment end;
+    EXPECT_LE(end.guest - start.guest, (end.host_after - start.host_before) * guest_per_host);
   }
 }
 

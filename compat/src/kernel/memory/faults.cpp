@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "address_space.h"
+#include "kernel/threads/thread.h"
 
 namespace compat {
 namespace {
@@ -168,19 +169,20 @@ void SetDefaultAction(int signal) {
 
 // In the place of the platform's crash dialog.
 void ReportUnclaimed(const EXCEPTION_RECORD& record) {
-  char thread_name[16] = "";
-  prctl(PR_GET_NAME, thread_name);
+  char system_name[16] = "";
+  prctl(PR_GET_NAME, system_name);
+  const char* const given_name = Thread::CurrentName();
   const bool is_access = record.NumberParameters >= 2;
   const ULONG_PTR operation = record.ExceptionInformation[0];
   const char* const deed = !is_access       ? "a faulty instruction at"
                            : operation == 0 ? "a read of"
                            : operation == 1 ? "a write to"
                                             : "an attempt to execute";
-  char line[160];
+  char line[192];
   const int length = snprintf(
       line, sizeof line, "The program has crashed: %s address %p in thread \"%s\".\n", deed,
       is_access ? reinterpret_cast<void*>(record.ExceptionInformation[1]) : record.ExceptionAddress,
-      thread_name);
+      given_name ? given_name : system_name);
   [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line, static_cast<size_t>(length));
 }
 

@@ -201,6 +201,13 @@ TEST_F(FaultDeathTest, UnclaimedExceptionsEndTheProcess) {
   };
   EXPECT_DEATH(write(PAGE_READONLY),
                "crashed: a write to address 0x[0-9a-f]+ in thread \"compat_kernel");
+  const auto read_with_a_name = [&] {
+    SetThreadDescription(GetCurrentThread(), u"Loader of textures (F8000028)");
+    Protect(PAGE_NOACCESS);
+    return *static_cast<volatile char*>(page_);
+  };
+  EXPECT_DEATH(read_with_a_name(), "a read of .* in thread \"Loader of textures .F8000028.\"");
+  EXPECT_DEATH(reinterpret_cast<void (*)()>(page_)(), "an attempt to execute address");
   EXPECT_DEATH(write(PAGE_READWRITE | PAGE_GUARD), "");
   EXPECT_DEATH(RaiseException(0xE0000001, 0, 0, nullptr), "");
   EXPECT_DEATH(kill(getpid(), SIGSEGV), "");

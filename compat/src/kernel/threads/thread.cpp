@@ -105,6 +105,15 @@ void Thread::Attach(std::shared_ptr<Thread> self) {
   id_.notify_all();
 }
 
+void Thread::SetName(std::string_view name) {
+  Locked lock;
+  name_[name.copy(name_.data(), name_.size() - 1)] = '\0';
+}
+
+const char* Thread::CurrentName() {
+  return current_thread && current_thread->name_[0] ? current_thread->name_.data() : nullptr;
+}
+
 void Thread::OnEnded() {
   current_thread = nullptr;
   const std::shared_ptr<Thread> self = std::move(self_);

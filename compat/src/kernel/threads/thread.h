@@ -8,9 +8,11 @@
 #include <processthreadsapi.h>
 #include <synchapi.h>
 
+#include <array>
 #include <memory>
 #include <optional>
 #include <span>
+#include <string_view>
 
 #include "kernel/sync/alarm.h"
 #include "kernel/sync/waitable.h"
@@ -67,6 +69,10 @@ class Thread final : public Waitable {
   DWORD exit_code() const;  // STILL_ACTIVE until it has ended
   int priority() const { return priority_.load(std::memory_order_relaxed); }
   void set_priority(int priority) { priority_.store(priority, std::memory_order_relaxed); }
+  // Longer than the system keeps it.
+  void SetName(std::string_view name);
+  // For the report of a crash: takes no lock. Null when the calling thread has been given none.
+  static const char* CurrentName();
   // For the thread itself only.
   const std::shared_ptr<Thread>& self() const { return self_; }
 
@@ -143,6 +149,7 @@ class Thread final : public Waitable {
   Interrupter interrupter_{*this};
 
   std::atomic<int> priority_{THREAD_PRIORITY_NORMAL};
+  std::array<char, 64> name_{};   // its last byte stays zero
   std::shared_ptr<Thread> self_;  // while it runs
 };
 

@@ -243,6 +243,7 @@ HRESULT SetThreadDescription(HANDLE thread, LPCWSTR description) {
   const auto target = FindThread(thread);
   if (!target) return HRESULT_FROM_WIN32(ERROR_INVALID_HANDLE);
   const std::string name = ToUtf8(description);
+  target->SetName(name);
   char path[64];
   std::snprintf(path, sizeof path, "/proc/self/task/%u/comm", target->id());
   const int file = open(path, O_WRONLY | O_CLOEXEC);

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <mspack.h>
-#include <sys/types.h>
 
 extern "C" {
 struct lzxd_stream {

@@ -1,0 +1,118 @@
+// The script ./run, in a checkout where nothing is built and the program is a few lines of shell.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "testing/temp_folder.h"
+
+namespace veyra {
+namespace {
+
+namespace fs = std::filesystem;
+using orvane::testing::ReadText;
+using ::testing::EndsWith;
+
+class RunScript : public ::testing::Test {
+ protected:
+  RunScript() {
+    fs::create_directories(root_);
+    fs::copy(RUN_SCRIPT, root_ / "run");
+    Put("tools/build.sh", "#!/bin/sh\n");
+    Put("generated/sample/veyra.toml", "the sample's");
+    Put("build/release/src/game/default.xex", "first");
+  }
+
+  void Put(const std::string& name, const std::string& content) {
+    fs::create_directories((root_ / name).parent_path());
+    orvane::testing::WriteText(root_ / name, content);
+    fs::permissions(root_ / name, fs::perms::owner_all);
+  }
+  // The exit code. The program finds the path for its log in $log.
+  int Run(const std::string& program, const std::string& arguments = "") {
+    Put("build/release/src/veyra", R"(#!/bin/sh
+      ulimit -c 0
+      logs=${0%/*}/logs
+      mkdir -p "$logs"
+      log=$logs/veyra_00$(($(ls "$logs" | wc -l) + 1)).log
+    )" + program);
+    // Permissions are to count for root too.
+    const std::string user = geteuid() == 0 ? "setpriv --bounding-set -dac_override " : "";
+    const std::string command = "cd '" + folder_.path().string() + "' && exec " + user +
+                                "env --default-signal=INT 'a checkout/run' " + arguments +
+                                " >output 2>&1";
+    return WEXITSTATUS(std::system(command.c_str()));
+  }
+  std::string Output() const { return ReadText(folder_ / "output"); }
+  std::string PathOf(const std::string& name) const { return root_ / name; }
+
+  const orvane::testing::TempFolder folder_;
+  const fs::path root_ = fs::canonical(folder_.path()) / "a checkout";
+};
+
+TEST_F(RunScript, SaysHowTheProgramEndedAndPassesTheCodeOn) {
+  EXPECT_EQ(Run(R"(printf '[1] [error] no entry\n[2] [info] [error]\n' >"$log")"), 0);
+  EXPECT_EQ(Output(), "The log is " + PathOf("play/sample/logs/veyra_001.log") +
+                          "\nIts last errors:\n[1] [error] no entry\n");
+
+  EXPECT_EQ(Run(R"(touch "$log"; echo crashed >&2; kill -SEGV $$)"), 139);
+  EXPECT_EQ(Output(), "crashed\nThe program ended with code 139.\nThe log is " +
+                          PathOf("play/sample/logs/veyra_002.log") + "\n");
+
+  // The logs of earlier runs say nothing about this one.
+  EXPECT_EQ(Run("exit 1"), 1);
+  EXPECT_EQ(Output(), "The program ended with code 1.\n");
+}
+
+TEST_F(RunScript, PassesSignalsOnAndWaitsForTheProgram) {
+  for (const std::string signal : {"INT", "TERM", "HUP"}) {
+    // The script sleeps only once it is waiting.
+    EXPECT_EQ(Run("trap 'exit 7' " + signal + R"(
+                   until grep -q '^State:.S' /proc/$PPID/status; do :; done
+                   kill -)" +
+                  signal + R"( $PPID
+                   while kill -0 $PPID; do sleep 0.01; done)"),
+              7)
+        << signal;
+  }
+}
+
+TEST_F(RunScript, RenewsTheSampleAndKeepsWhatIsThePlayers) {
+  ASSERT_EQ(Run(""), 0);
+  EXPECT_EQ(ReadText(root_ / "play/sample/veyra.toml"), "the sample's");
+  Put("play/sample/veyra.toml", "the player's");
+  Put("play/sample/game/stay", "");
+  Put("build/release/src/game/default.xex", "second");
+  ASSERT_EQ(Run(""), 0);
+  EXPECT_EQ(ReadText(root_ / "play/sample/veyra.toml"), "the player's");
+  EXPECT_EQ(ReadText(root_ / "play/sample/game/default.xex"), "second");
+  EXPECT_FALSE(fs::exists(root_ / "play/sample/game/stay"));  // nobody could end it
+}
+
+TEST_F(RunScript, StartsNothingWhereNothingCanBeSaved) {
+  ASSERT_EQ(Run(""), 0);
+  fs::create_directory(root_ / "play/sample/saves");
+  fs::permissions(root_ / "play/sample/saves", fs::perms::owner_read | fs::perms::owner_exec);
+  EXPECT_EQ(Run(""), 1);
+  EXPECT_THAT(Output(), EndsWith("play/sample/saves, which you may not write to.\n"));
+}
+
+TEST_F(RunScript, OffersAGameFolderOnlyWhereThereIsOneAndTheCallerNamesNone) {
+  const auto start = [&](const std::string& arguments = "") {
+    Run(R"(printf '%s|' "$0" "$PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE" "$@")", arguments);
+    return Output();
+  };
+  EXPECT_THAT(start(), EndsWith("sample/veyra|1|--game_data_root|" + PathOf("play/sample/game|")));
+  EXPECT_THAT(start("--game_data_root='a b'"), EndsWith("sample/veyra|1|--game_data_root=a b|"));
+  Put("generated/default/game.cpp", "");
+  EXPECT_THAT(start(), EndsWith("play/default/veyra||"));
+  Put("generated/default/game/DEFAULT.XEX", "");
+  EXPECT_THAT(start(), EndsWith("||--game_data_root|" + PathOf("generated/default/game|")));
+}
+
+}  // namespace
+}  // namespace veyra
