@@ -43,7 +43,7 @@ void Passes(benchmark::State& state) {
     for (const uint32_t context : contexts) game.Record(context).Store(data);
     for (const uint32_t kick : {0x1940, 0x1944}) game.decoder().WriteRegister(kick, UINT32_MAX);
   };
-  pass();  // opens the decoders, which costs as much as hundreds of passes
+  pass();  // opens the decoders, which costs as much as dozens of passes
   for (auto _ : state) pass();
 }
 BENCHMARK(Passes)->MeasureProcessCPUTime()->UseRealTime();
