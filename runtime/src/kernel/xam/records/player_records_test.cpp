@@ -152,6 +152,7 @@ TEST_F(PlayerRecordsTest, SurvivesDamagedFiles) {
   for (int xuid = testing::Rounds(200, 20'000); xuid != 0; --xuid) {
     Write(AchievementStorePath(title_.state(), xuid, title_.kTitleId), damage(kStore));
     ASSERT_LE(UnlockTime(3, xuid), 4u);
+    remove_all(title_.user_data() / "achievements");  // a crowded folder is slow to search
     Write(board_, damage(kBoard));
     const LanLeaderboard board = ReadLanLeaderboard(board_);
     ASSERT_TRUE(!board.players || board.error.empty());
