@@ -48,6 +48,9 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
            },
        .log = AllOf(all_is_well, HasSubstr("Loaded config"), Not(HasSubstr("[sys]")))},
       {.line = __LINE__,
+       .prepare = [](const ProgramCopy& folder) { WriteText(folder / "Veyra.toml", ""); },
+       .log = AllOf(all_is_well, HasSubstr("Loaded config"))},
+      {.line = __LINE__,
        .prepare =
            [](const ProgramCopy& folder) {
              std::filesystem::create_symlink("veyra.toml", folder / "veyra.toml");

@@ -9,6 +9,7 @@
 #include <map>
 #include <set>
 
+#include "testing/hardships.h"
 #include "testing/python_toml.h"
 #include "testing/temp_folder.h"
 
@@ -269,15 +270,33 @@ TEST_F(MenuStateTest, BacksUpTheActivePlayersSaveAndOverwritesNothing) {
 
   ASSERT_TRUE(cvar::SetFlagByName("user_profile_xuid", "0xe000000000000abc"));
   put("E000000000000ABC/4F560001/00000001/save", "PYRAL_K.S", "mine");
-  put("recomp_backups", "PYRAL_K.S.backup.3", "kept");
+  put("recomp_backups", "pyral_k.s.backup.3", "kept");
   EXPECT_EQ(Send({kAccept, kAccept}), "SAVE BACKUP CREATED");
   Values found;
   for (const auto& entry : std::filesystem::directory_iterator(backups))
     found[entry.path().filename()] = ReadText(entry);
   EXPECT_EQ(found, (Values{{"PYRAL_K.S.backup", "old"},
                            {"PYRAL_K.S.backup.2", "mine"},
-                           {"PYRAL_K.S.backup.3", "kept"},
+                           {"pyral_k.s.backup.3", "kept"},
                            {"PYRAL_K.S.backup.4", "mine"}}));
+}
+
+TEST_F(MenuStateTest, ABackupFollowsNoLinkAndIsWholeOrNone) {
+  const auto saves = folder_ / "saves", elsewhere = folder_ / "elsewhere";
+  for (const auto& folder : {saves / "a", elsewhere}) create_directories(folder);
+  WriteText(elsewhere / "PYRAL_K.S", std::string(100, 'x'));
+  create_directory_symlink(elsewhere, saves / "b");
+  create_symlink(elsewhere / "PYRAL_K.S", saves / "PYRAL_K.S");
+  GoTo(MenuTab::kGameplay, "CREATE SAVE BACKUP");
+  EXPECT_EQ(Send({kAccept}), "! NO VEYRA SAVE FOUND");
+
+  copy_file(elsewhere / "PYRAL_K.S", saves / "a/PYRAL_K.S");
+  {
+    const orvane::testing::FullDisk disk(50);
+    Send({kAccept});
+  }
+  EXPECT_EQ(Send({}), "! SAVE BACKUP FAILED");
+  EXPECT_TRUE(is_empty(saves / "recomp_backups"));
 }
 
 }  // namespace

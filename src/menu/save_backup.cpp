@@ -41,8 +41,11 @@ std::optional<fs::path> FindSave(const fs::path& root) {
 fs::path FreeBackupName(const fs::path& folder) {
   const std::string first = std::string(kSaveName) + ".backup";
   fs::path candidate = folder / first;
-  std::error_code error;
-  for (int number = 2; fs::exists(fs::symlink_status(candidate, error)); ++number) {
+  const auto is_taken = [](const fs::path& path) {
+    std::error_code ignored;
+    return fs::exists(fs::symlink_status(orvane::filesystem::SpellAsOnDisk(path), ignored));
+  };
+  for (int number = 2; is_taken(candidate); ++number) {
     candidate = folder / fmt::format("{}.{}", first, number);
   }
   return candidate;

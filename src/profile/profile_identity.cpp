@@ -100,7 +100,8 @@ bool Activate(const ProfileIdentity& identity) {
 }  // namespace
 
 std::optional<ProfileIdentity> LoadProfileIdentity(const fs::path& save_root) {
-  const fs::path path = save_root / kProfileFile;
+  // Saving ignores case, and would replace a profile that was missed here.
+  const fs::path path = orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile);
   if (!fs::is_regular_file(path)) return std::nullopt;
   ApplyProfileFile(path);
 

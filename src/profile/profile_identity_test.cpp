@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "testing/captured_log.h"
+#include "testing/hardships.h"
 #include "testing/temp_folder.h"
 
 namespace veyra {
@@ -94,6 +95,32 @@ TEST_F(Profile, ItsFileSetsNoOtherVariable) {
             (ProfileIdentity{"Bo", 0xB13E0000000000AB, std::string(kThisPc)}));
   EXPECT_EQ(GetFlagValue("log_noisy"), "false");
   EXPECT_EQ(GetFlagValue("game_mods_root"), "");
+}
+
+TEST_F(Profile, IsFoundWhateverTheCaseOfItsFile) {
+  WriteText(saves_ / "Profile.TOML", Text("Bo", "12"));
+  EXPECT_EQ(LoadProfileIdentity(saves_.path()),
+            (ProfileIdentity{"Bo", 0x12, std::string(kThisPc)}));
+}
+
+TEST_F(Profile, OneThatCannotBeReadIsNotTakenForNone) {
+  const orvane::testing::OrdinaryUser user;
+  const orvane::testing::TempFolder saves;
+  WriteText(saves / "profile.toml", Text("Bo", "12"));
+  fs::permissions(saves / "profile.toml", fs::perms::none);
+  EXPECT_THROW(LoadProfileIdentity(saves.path()), std::runtime_error);
+}
+
+TEST_F(Profile, StaysWholeOnAFullDisk) {
+  WriteText(file_, Text("Bo", "12"));
+  const ProfileIdentity identity = LoadProfileIdentity(saves_.path()).value();
+  std::string error;
+  {
+    const orvane::testing::FullDisk disk(20);
+    SaveAndActivateProfileIdentity(saves_.path(), identity, &error);
+  }
+  EXPECT_EQ(error, "Could not finish writing saves/profile.toml.");
+  EXPECT_EQ(ReadText(file_), Text("Bo", "12"));
 }
 
 TEST_F(Profile, UsedXuidsAreFoldersAndLines) {

@@ -40,7 +40,7 @@ bool OrvaneApp::SetupEnvironment() {
   user_data_root_ = paths.user_data_root;
   update_data_root_ = paths.update_data_root;
   cache_root_ = paths.cache_root;
-  config_path_ = paths.config_path;
+  config_path_ = filesystem::SpellAsOnDisk(paths.config_path);  // which a save would replace
   path_config_ = std::move(paths);
 
   std::error_code unreachable;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <orvane/audio/nop/nop_audio_system.h>
 #include <orvane/audio/sdl/sdl_audio_system.h>
+#include <orvane/audio/xma/xma_decoder.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/thread.h>
@@ -152,6 +153,23 @@ TEST_F(AudioSystemTest, WithoutADeviceNobodyIsRegistered) {
   const auto used_pages = UsedPages();
   EXPECT_EQ(audio->RegisterClient(Guest(Count), 0, nullptr), X_STATUS_UNSUCCESSFUL);
   EXPECT_EQ(UsedPages(), used_pages);
+}
+
+TEST_F(AudioSystemTest, ACallbackHasTheDecoderAsLongAsItRuns) {
+  static bool had_decoder;
+  Start<nop::NopAudioSystem>();
+  const uint32_t wait = Guest([](PPCContext&, uint8_t*) {
+    const struct AtTheEnd {
+      ~AtTheEnd() { had_decoder = audio->xma_decoder()->AllocateContext() != 0; }
+    } at_the_end;
+    ++call_counts[0];
+    thread::Wait(thread::Event::CreateAutoResetEvent(false).get(), false);
+  });
+  had_decoder = false;
+  audio->RegisterClient(wait, 0, nullptr);
+  Await([] { return call_counts[0] != 0; });
+  audio->Shutdown();
+  EXPECT_TRUE(had_decoder);
 }
 
 TEST_F(AudioSystemTest, ShutsDownUnderACallbackThatNeverReturns) {

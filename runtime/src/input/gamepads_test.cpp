@@ -155,6 +155,10 @@ TEST_P(GamepadsTest, AButtonEndsReleasedHoweverManyThreadsPoll) {
     pad.Press(SDL_GAMEPAD_BUTTON_SOUTH, i % 2 == 0);
     SDL_PumpEvents();
     if (i % 100 == 0) other ? other.reset() : void(other.emplace());
+    if (i % 4 != 3) continue;
+    // Whichever thread has taken the release, no poll gets ahead of it.
+    ASSERT_EQ(Poll(0), 0u);
+    ASSERT_EQ(state().gamepad.buttons, 0) << i;
   }
   pollers.clear();
   ASSERT_EQ(Poll(0), 0u);

@@ -41,6 +41,13 @@ TEST(SettingsFiles, ReadsEveryValueIntoItsRange) {
   }
 }
 
+TEST(SettingsFiles, AreFoundWhateverTheirCase) {
+  const TempFolder folder;
+  WriteText(folder / "Veyra.TOML", "monitor = 2\nother = 7");
+  ASSERT_TRUE(CollectLauncherSettings(folder.path(), ReadLauncherSettings(folder.path())));
+  EXPECT_TRUE(PythonFinds(folder / "Veyra.TOML", R"(t["monitor"] == 2 and t["other"] == 7)"));
+}
+
 TEST(SettingsFiles, SavesItsKeysAndKeepsAllOthers) {
   const TempFolder folder;
   WriteText(folder / "veyra.toml",

@@ -1,11 +1,15 @@
 #include "launcher/data/settings_table.h"
 
+#include <orvane/platform/filesystem.h>
+
 #include <cmath>
 
 namespace veyra {
 
+using orvane::filesystem::SpellAsOnDisk;
+
 toml::table LoadSettingsTable(const std::filesystem::path& path) {
-  return orvane::ReadTomlFile(path).table;
+  return orvane::ReadTomlFile(SpellAsOnDisk(path)).table;
 }
 
 bool ReadSettingBool(const toml::table& table, std::string_view key, bool fallback) {
@@ -32,10 +36,11 @@ bool WriteTomlFileAtomically(const std::filesystem::path& path, const toml::tabl
                              std::string_view first_line) {
   std::error_code ignored;
   std::filesystem::create_directories(path.parent_path(), ignored);
+  const std::filesystem::path file = SpellAsOnDisk(path);
   const bool is_damaged =
-      std::filesystem::is_regular_file(path, ignored) && orvane::ReadTomlFile(path).is_damaged();
+      std::filesystem::is_regular_file(file, ignored) && orvane::ReadTomlFile(file).is_damaged();
   return orvane::SaveTomlFile(
-             path, table,
+             file, table,
              {.first_line = first_line, .keep_old_file = is_damaged, .kept_suffix = ".unreadable"})
       .empty();
 }

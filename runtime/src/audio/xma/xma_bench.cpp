@@ -19,9 +19,9 @@ void BareFrames(benchmark::State& state) {
   std::vector<testing::Bytes> packets;
   for (uint32_t i = 0; i < kFrameCount; ++i)
     packets.push_back(testing::OneFramePacket(Frames()[2 + i]));
+  for (XmaFrameDecoder& decoder : decoders) decoder.PrepareDecoder(48000, 2);
   for (auto _ : state) {
     for (XmaFrameDecoder& decoder : decoders) {
-      decoder.PrepareDecoder(48000, 2);
       for (const testing::Bytes& packet : packets) decoder.DecodePacket(packet);
     }
   }
@@ -39,12 +39,20 @@ void Passes(benchmark::State& state) {
   data.step_block_count = 8;
   std::vector<uint32_t> contexts(kContextCount);
   for (uint32_t& context : contexts) context = game.decoder().AllocateContext();
-  for (auto _ : state) {
+  const auto pass = [&] {
     for (const uint32_t context : contexts) game.Record(context).Store(data);
     for (const uint32_t kick : {0x1940, 0x1944}) game.decoder().WriteRegister(kick, UINT32_MAX);
-  }
+  };
+  pass();  // opens the decoders, which costs as much as dozens of passes
+  for (auto _ : state) pass();
 }
 BENCHMARK(Passes)->MeasureProcessCPUTime()->UseRealTime();
+
+// What a context's first frame costs, and each change of its format.
+void Opening(benchmark::State& state) {
+  for (auto _ : state) XmaFrameDecoder().PrepareDecoder(48000, 2);
+}
+BENCHMARK(Opening);
 
 void EmptyKick(benchmark::State& state) {
   testing::XmaRuntime game;

@@ -154,6 +154,22 @@ TEST_F(XmaContextTest, AFrameMayBeSplitAtAnyBit) {
   }
 }
 
+// Only a header that counts its frames tells of one whose length is split.
+TEST_F(XmaContextTest, AnUncountedFrameAtAPacketsEndIsItsLastOrPassedOver) {
+  std::vector frames(mono_frames_.begin(), mono_frames_.begin() + 6);
+  auto stream = Pack(frames, {16352 - frames[0].length() - frames[1].length() - 5});
+  stream.packets[2] &= ~7;  // the metadata
+
+  XMA_CONTEXT_DATA data = Describe(3, false, 31);
+  data.input_buffer_read_offset = stream.frame_offsets[2];
+  Begin(data);
+  EXPECT_EQ(Play(stream.packets, 100), DecodeDirectly(std::span(frames).subspan(2), 48000, 1));
+
+  Begin(Describe(3, false, 31));
+  frames.erase(frames.begin() + 2);
+  EXPECT_EQ(Play(stream.packets, 100), DecodeDirectly(frames, 48000, 1));
+}
+
 TEST_F(XmaContextTest, StallsOnAFrameWhoseRestHasNotCome) {
   const std::vector frames(mono_frames_.begin(), mono_frames_.begin() + 3);
   const auto stream = Pack(frames, {16352 - frames[0].length() - 100});

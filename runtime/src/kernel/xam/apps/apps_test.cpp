@@ -4,6 +4,8 @@
 #include <orvane/system/xenumerator.h>
 #include <orvane/system/xnotify_listener.h>
 
+#include <thread>
+
 namespace orvane::kernel::xam::apps {
 namespace {
 
@@ -113,6 +115,19 @@ TEST_F(AppsTest, PlayAPlaylistInThought) {
   EXPECT_EQ(Get(info + 612, 2), (Words{0x00610062, 0}));
   EXPECT_EQ(WordAt(info + 656), 0x00780000u);
   EXPECT_EQ(WordAt(info + 780), 180u);
+}
+
+TEST_F(AppsTest, PlayNoPlaylistThatAnotherThreadHasDeleted) {
+  enum : uint32_t { kPlay = 0x70002, kNext = 0x70006, kCreate = 0x7000D, kDelete = 0x70013 };
+  const uint32_t list = Put(), songs = Put();
+  for (int round = 0; round < 100; ++round) {
+    SendTo(0xFA, kCreate, {0, list, 0, songs, 2, 0, 0, 0, 0});
+    {
+      const std::jthread deleter([&] { SendTo(0xFA, kDelete, {0, list}); });
+      while (SendTo(0xFA, kPlay, {0, list}) == 0) std::this_thread::yield();
+    }
+    ASSERT_EQ(SendTo(0xFA, kNext), kNotFound);
+  }
 }
 
 }  // namespace

@@ -110,8 +110,12 @@ void LanDatabase::SaveLanDatabase() {
             PluralEnding(count));
 }
 
-LanPlayerRecord LanDatabase::EnsureLanPlayer(uint64_t xuid, const std::string& name) {
-  std::unique_lock lock = LoadLanDatabase();
+bool LanDatabase::HasRoomFor(uint64_t xuid) const {
+  return players_.size() < kMostPlayersByHearsay || players_.contains(xuid);
+}
+
+bool LanDatabase::NoteSeen(const SeenPlayer& seen) {
+  const auto& [xuid, name] = seen;
   const auto [entry, is_new] = players_.try_emplace(xuid, xuid, name);
   LanPlayerRecord& player = entry->second;
   if (is_new) {
@@ -123,25 +127,44 @@ LanPlayerRecord LanDatabase::EnsureLanPlayer(uint64_t xuid, const std::string& n
     ++player.record_version;
   }
   player.last_seen_utc = Now();
-  LanPlayerRecord copy = player;
-  lock.unlock();
-  if (is_new || is_renamed) SaveLanDatabase();
-  return copy;
+  return is_new || is_renamed;
 }
 
-void LanDatabase::MergeLanProfile(LanPlayerRecord player) {
-  if (player.xuid == 0 || player.xuid == kernel_state_.user_profile()->xuid()) return;
-  std::unique_lock lock = LoadLanDatabase();
-  const auto known = players_.find(player.xuid);
-  if (known != players_.end() && known->second.record_version >= player.record_version) return;
+bool LanDatabase::MergeLanProfile(const LanPlayerRecord& card) {
+  if (card.xuid == 0 || card.xuid == kernel_state_.user_profile()->xuid()) return false;
+  const auto known = players_.find(card.xuid);
+  if (known != players_.end() && known->second.record_version >= card.record_version) return false;
+  LanPlayerRecord& player = players_[card.xuid] = card;
   player.last_seen_utc = Now();
-  players_[player.xuid] = player;
   log::Info(log::krnl_category(),
             "[LANBOARD] Merged '{}' {:016X} version={} games={} wins={} losses={} bp={}",
             player.gamertag, player.xuid, player.record_version, player.games, player.wins,
             player.losses, player.battle_points);
+  return true;
+}
+
+LanPlayerRecord LanDatabase::EnsureLanPlayer(uint64_t xuid, const std::string& name) {
+  std::unique_lock lock = LoadLanDatabase();
+  const bool has_changed = NoteSeen({xuid, name});
+  LanPlayerRecord copy = players_.at(xuid);
   lock.unlock();
-  SaveLanDatabase();
+  if (has_changed) SaveLanDatabase();
+  return copy;
+}
+
+void LanDatabase::TakeInSearch(const std::vector<LanPlayerRecord>& cards,
+                               const std::vector<SeenPlayer>& hosts) {
+  if (cards.empty() && hosts.empty()) return;
+  std::unique_lock lock = LoadLanDatabase();
+  bool has_changed = false;
+  for (const LanPlayerRecord& card : cards) {
+    if (HasRoomFor(card.xuid)) has_changed |= MergeLanProfile(card);
+  }
+  for (const SeenPlayer& host : hosts) {
+    if (HasRoomFor(host.xuid)) has_changed |= NoteSeen(host);
+  }
+  lock.unlock();
+  if (has_changed) SaveLanDatabase();
 }
 
 void LanDatabase::ApplyMatchToLanDatabase(const FinishedMatch& match) {

@@ -9,6 +9,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "match_record.h"
 
@@ -16,19 +17,33 @@ namespace orvane::kernel::xam {
 
 class LanDatabase {
  public:
+  // Peers can make up any number of players. Beyond this, only those who play a match here get in.
+  static constexpr size_t kMostPlayersByHearsay = 4096;
+
+  struct SeenPlayer {
+    uint64_t xuid;
+    std::string name;
+  };
+
   explicit LanDatabase(const system::KernelState& kernel_state) : kernel_state_(kernel_state) {}
 
   // The player has just been seen. An empty name leaves the known one.
   LanPlayerRecord EnsureLanPlayer(uint64_t xuid, const std::string& name);
-  // A player's own account of themselves, which replaces an older one. Nobody else speaks for the
-  // local player.
-  void MergeLanProfile(LanPlayerRecord player);
+  // What a search has heard, with one save for all of it. A card is a player's own account of
+  // themselves, and replaces an older one. Nobody else speaks for the local player.
+  void TakeInSearch(const std::vector<LanPlayerRecord>& cards,
+                    const std::vector<SeenPlayer>& hosts);
   void ApplyMatchToLanDatabase(const FinishedMatch& match);
 
  private:
   // Also gives the lock.
   std::unique_lock<std::mutex> LoadLanDatabase();
   void SaveLanDatabase();
+
+  // Under the lock. The last two tell whether there is something to save.
+  bool HasRoomFor(uint64_t xuid) const;
+  bool NoteSeen(const SeenPlayer& seen);
+  bool MergeLanProfile(const LanPlayerRecord& card);
 
   const system::KernelState& kernel_state_;
   // From copying the players until they are written, so that the newest copy is written last.

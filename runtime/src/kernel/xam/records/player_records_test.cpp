@@ -122,6 +122,23 @@ TEST_F(PlayerRecordsTest, LosesNobodyToThreadsThatLoadAndSaveAtOnce) {
   EXPECT_EQ(ReadLanLeaderboard(board_).players.value().size(), 13u);
 }
 
+TEST_F(PlayerRecordsTest, TakesInOnlySoManyPlayersByHearsay) {
+  constexpr size_t kMost = LanDatabase::kMostPlayersByHearsay;
+  std::vector<LanPlayerRecord> cards;
+  for (uint64_t xuid = 1; xuid <= kMost + 10; ++xuid) cards.push_back({.xuid = xuid});
+  database_.TakeInSearch(cards, {{.xuid = 0xA0000}});
+  EXPECT_THAT(log_.lines(), Contains(HasSubstr("[LANBOARD] Saved")).Times(1));
+
+  // Who has played here is known from then on, and may tell of himself.
+  constexpr uint64_t kOpponent = 0xB0000;
+  database_.ApplyMatchToLanDatabase({.peer_xuid = kOpponent});
+  database_.TakeInSearch({{.xuid = kOpponent, .gamertag = "best", .record_version = 9, .wins = 1}},
+                         {});
+  const std::vector<LanPlayerRecord> players = ReadLanLeaderboard(board_).players.value();
+  EXPECT_EQ(players.size(), kMost + 2);
+  EXPECT_EQ(players.front().gamertag, "best");
+}
+
 TEST_F(PlayerRecordsTest, SurvivesDamagedFiles) {
   std::mt19937 random(1);
   const auto damage = [&](std::string_view whole) {
@@ -135,6 +152,7 @@ TEST_F(PlayerRecordsTest, SurvivesDamagedFiles) {
   for (int xuid = testing::Rounds(200, 20'000); xuid != 0; --xuid) {
     Write(AchievementStorePath(title_.state(), xuid, title_.kTitleId), damage(kStore));
     ASSERT_LE(UnlockTime(3, xuid), 4u);
+    remove_all(title_.user_data() / "achievements");  // a crowded folder is slow to search
     Write(board_, damage(kBoard));
     const LanLeaderboard board = ReadLanLeaderboard(board_);
     ASSERT_TRUE(!board.players || board.error.empty());

@@ -122,6 +122,21 @@ TEST_F(XamUser, AValueThatIsTooLongIsLeftOut) {
   EXPECT_EQ(out.Word(96), 0u);
 }
 
+TEST_F(XamUser, ASettingsFileOfAnyLengthStaysInsideTheBuffer) {
+  const auto folder = title_.user_data() / "4F560001/profile/User";
+  create_directories(folder);
+  const struct {
+    uint32_t id, stored_size, size;
+  } kCases[] = {{0x63E83FFF, 1000, 1000}, {0x63E83FFE, 1001, 0}, {0x63E83FFD, 1 << 20, 0}};
+  for (const auto& c : kCases) {
+    WriteText(folder / fmt::format("{:08X}", c.id), std::string(c.stored_size, 'x'));
+    const GuestBlock id{c.id}, size{1048}, out;
+    EXPECT_EQ(Call(__imp__XamUserReadProfileSettings, 0, 0, 0, 0, 1, id, size, out, 0), 0u);
+    EXPECT_EQ(out.Word(40), c.size);
+    EXPECT_EQ(out.At(48).Text(), std::string(c.size, 'x'));
+  }
+}
+
 TEST_F(XamUser, AchievementsAreListedWithTheTextsThatFit) {
   ASSERT_TRUE(kernel::xam::UnlockAchievement(&title_.state(), 0, 4));
   const GuestBlock out, items;

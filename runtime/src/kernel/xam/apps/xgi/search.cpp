@@ -9,9 +9,6 @@
 namespace orvane::kernel::xam::apps {
 namespace {
 
-// Each may cost a save of the leaderboard, and peers can make up any number.
-constexpr size_t kMostCardsInASearch = 96;
-
 uint32_t OpenSlots(const SystemLinkLobby& lobby) {
   return lobby.open_public_slots + lobby.open_private_slots;
 }
@@ -89,12 +86,11 @@ std::vector<SystemLinkLobby> DiscoverSystemLinkSessions(XgiState& xgi, uint32_t 
   max_results = std::clamp(max_results, 1u, kMostSearchResults);
   std::vector<SystemLinkLobby> found;
   std::set<XnKid> ids_met;
-  size_t card_count = 0;
+  std::vector<LanPlayerRecord> cards;
   // All of them: the one that the filters ask for may be the last.
   for (SystemLinkLobby& lobby : SystemLinkDiscoveryService::Discover(xgi.title_id(), UINT32_MAX)) {
     if (IsProfileCard(lobby)) {
-      if (++card_count > kMostCardsInASearch) continue;
-      xgi.lan_database.MergeLanProfile(ParseProfileCard(lobby));
+      cards.push_back(ParseProfileCard(lobby));
     } else if (IsUsable(lobby, xgi.local_xuid(), ids_met) &&
                SessionMatchesSearchFilters(lobby, filters)) {
       found.push_back(std::move(lobby));
@@ -106,9 +102,10 @@ std::vector<SystemLinkLobby> DiscoverSystemLinkSessions(XgiState& xgi, uint32_t 
   if (found.size() > max_results) found.resize(max_results);
 
   xgi.sessions.RememberSearchResults(found);
-  for (const SystemLinkLobby& lobby : found) {
-    xgi.lan_database.EnsureLanPlayer(lobby.host_xuid, ParseCardName(lobby));
-  }
+  std::vector<LanDatabase::SeenPlayer> hosts;
+  for (const SystemLinkLobby& lobby : found)
+    hosts.push_back({lobby.host_xuid, ParseCardName(lobby)});
+  xgi.lan_database.TakeInSearch(cards, hosts);
   log::Info(log::krnl_category(),
             "[XEXONLINE][SEARCH] replaced discovery snapshot with {} sessions", found.size());
   return found;

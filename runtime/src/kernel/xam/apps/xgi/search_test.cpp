@@ -167,7 +167,7 @@ TEST_F(SearchTest, DamagedDatagramsLeaveThePlayersOwnRecordAlone) {
   const LanPlayerRecord own = Board().at(0);
   std::mt19937 random(1);
   for (int round = 1; round <= testing::Rounds(1'000, 1'000'000); ++round) {
-    // Few players, since the file is written whole for each new one.
+    // Few players, since a search that meets a new one writes the whole file.
     const uint64_t xuid = std::array<uint64_t, 4>{kLocalXuid, kLocalXuid, 0, 7}[random() % 4];
     const LanPlayerRecord claim = {.xuid = xuid, .gamertag = "x", .record_version = 9, .wins = 9};
     SystemLinkLobby lobby = round % 2 ? Lobby(1) : MakeProfileCard(title_.kTitleId, {}, claim);

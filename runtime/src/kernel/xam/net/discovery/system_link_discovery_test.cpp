@@ -115,6 +115,27 @@ TEST_F(Discovery, AFailedStartIsTriedAgain) {
                   "warning: Ignoring invalid system_link_peers entry 'bad'"));
 }
 
+TEST_F(Discovery, AdvertisesThoughItsSocketIsNeverEmpty) {
+  // The service looks at the clock for each lobby that it hears, and that brings the next one.
+  struct FloodedHost final : SystemLinkHost {
+    explicit FloodedHost(LoopbackLink& link) : link(link) { Replace(this); }
+    ~FloodedHost() {
+      Service::Stop();
+      Replace(&link);
+    }
+    std::vector<HostAdapter> ListAdapters() override { return link.adapters; }
+    std::chrono::nanoseconds Now() override {
+      link.Send(EncodeSystemLinkDatagram(kAdvertisement, SampleLobby(2)));
+      return link.Now();
+    }
+    LoopbackLink& link;
+  } host(link_);
+  Service::Publish(1, SampleLobby(1));
+  NextAtPeer();
+  link_.Advance(2s);
+  EXPECT_EQ(NextAtPeer().session_id, SessionId(1));
+}
+
 TEST_F(Discovery, AFloodNeitherFillsMemoryNorSilencesTheHost) {
   Service::Publish(1, SampleLobby(1));
   NextAtPeer();
