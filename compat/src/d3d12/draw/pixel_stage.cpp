@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace compat::d3d12 {
 
@@ -83,17 +84,41 @@ void PixelStage::Add(std::span<const Quad> quads, std::span<const Block> blocks)
   }
 }
 
+bool PixelStage::IsOfOneColor() const {
+  const PixelInputs& inputs = pipeline_->pixel_inputs;
+  const auto is_read = [](shader::Place place) { return place != 0; };
+  const auto is_even = [&](const Link& link) {
+    const auto value = [&](int vertex) { return primitive_->vertices[vertex][link.index]; };
+    // Interpolation may take the sign from a zero, or leave it.
+    return value(0) == value(1) && value(0) == value(2) &&
+           (value(0) != 0.0f || !std::signbit(value(0)));
+  };
+  return !pipeline_->writes_memory && !primitive_->has_perspective &&
+         std::ranges::none_of(inputs.system.position, is_read) &&
+         std::ranges::all_of(inputs.links, is_even);
+}
+
 void PixelStage::ShadeBlocksWhole(std::span<const Block> blocks, const Weights& weights) {
   static_assert(Block::kQuadCount == kQuadCount);
   Shade();
   runs_[run_count_++] = {primitive_, weights, kQuadCount};
-  for (const Block& block : blocks) {
-    block.ListQuads(pipeline_->raster_samples, quads_);
-    SetInputs(kSamplesPerPixel);
-    executor_.Run(shader::kAllLanes, shader::kAllLanes);
+  const size_t shaded_count = IsOfOneColor() ? 1 : blocks.size();
+  // A block ahead: wider vectors cannot read them before they have reached the cache.
+  Quad quads[2][kQuadCount];
+  const auto list = [&](size_t number) {
+    if (number < shaded_count)
+      blocks[number].ListQuads(pipeline_->raster_samples, quads[number % 2]);
+  };
+  list(0);
+  for (size_t number = 0; number < blocks.size(); ++number) {
+    if (number < shaded_count) {
+      list(number + 1);
+      SetInputs(quads[number % 2], kSamplesPerPixel);
+      executor_.Run(shader::kAllLanes, shader::kAllLanes);
+    }
     for (uint32_t i = 0; i < pipeline_->target_count && has_color_; ++i) {
       if (targets_[i].is_written())
-        targets_[i].Write(block, &executor_.lanes(pipeline_->color_outputs[i]));
+        targets_[i].Write(blocks[number], &executor_.lanes(pipeline_->color_outputs[i]));
     }
   }
   run_count_ = 0;
@@ -150,7 +175,7 @@ void PixelStage::RunShader(uint32_t sample) {
     writing = writing << 4 | PixelsOf(quads[i].coverage);
   }
   if (!writing) return;
-  SetInputs(sample);
+  SetInputs(quads_, sample);
   Finish(quads, executor_.Run(shader::FirstLanes(4 * quad_count_), writing).discarded);
   for (uint32_t i = 0; i < pipeline_->target_count && has_color_; ++i) {
     if (!targets_[i].is_written()) continue;
@@ -158,12 +183,12 @@ void PixelStage::RunShader(uint32_t sample) {
   }
 }
 
-void PixelStage::SetInputs(uint32_t sample) {
+void PixelStage::SetInputs(const Quad* quads, uint32_t sample) {
   const PixelInputs& inputs = pipeline_->pixel_inputs;
   const bool has_samples = pipeline_->raster_samples > 1;
   if (!has_samples) sample = kSamplesPerPixel;
   BestPixelFunctions().interpolate(
-      {.quads = quads_,
+      {.quads = quads,
        .runs = runs_,
        .run_count = run_count_,
        .sample = sample,

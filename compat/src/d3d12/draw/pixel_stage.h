@@ -23,13 +23,16 @@ class PixelStage final : public QuadSink {
   void AddQuads(std::span<const Quad> quads, const Weights& weights);
   // Whether nothing can keep the samples of a block from their targets.
   bool MayShadeBlocksWhole() const;
+  // Whether the shader does the same for all whole pixels of the primitive, as in the panels of a
+  // menu.
+  bool IsOfOneColor() const;
   void ShadeBlocksWhole(std::span<const Block> blocks, const Weights& weights);
   uint8_t& WaitingPixels(const Quad& quad);
   // Runs the shader for the quads that wait.
   void Shade();
   // `sample` is the one to run for, or kSamplesPerPixel for whole pixels.
   void RunShader(uint32_t sample);
-  void SetInputs(uint32_t sample);
+  void SetInputs(const Quad* quads, uint32_t sample);
   // Leaves each quad the samples that get past the shader and the late tests.
   void Finish(std::span<Quad> quads, shader::LaneMask discarded);
   // For the query, if there is one.

@@ -207,10 +207,14 @@ inline void SampleAt(const Access& access, const Floats* coordinates, Words slic
   const auto read = [&](uint32_t kind, uint32_t members, Floats* found) {
     const uint32_t number = kind >> 1 & 0x7F;
     ReadLevel(access, number, kind >> 8, kind & 1, coordinates, members, found);
-    if (!(SignBits((Words)(weight > 0.0f)) & members)) return;
+    // The others must not see the next level, which may be infinite, for their neighbours' sake.
+    const Words is_between = (Words)(weight > 0.0f);
+    if (!(SignBits(is_between) & members)) return;
     Floats next[4];
     ReadLevel(access, number + 1, kind >> 8, kind & 1, coordinates, members, next);
-    for (int i = 0; i < 4; ++i) found[i] = Mix(found[i], next[i], weight);
+    for (int i = 0; i < 4; ++i) {
+      found[i] = Choose(is_between, Mix(found[i], next[i], weight), found[i]);
+    }
   };
   const uint32_t first_kind = kinds[__builtin_ctz(lanes)];
   const uint32_t alike = SignBits((Words)(kinds == first_kind)) & lanes;

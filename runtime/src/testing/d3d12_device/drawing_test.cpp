@@ -1,6 +1,7 @@
 // What draws and dispatches leave in textures, each once with one worker and once with all.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <random>
@@ -153,6 +154,11 @@ TEST_P(DrawingTest, WholeBlocksAreDrawnLikeTheirQuads) {
               0,
               1 + number(1),
               {number(1), number(1), number(1), number(1)}};
+  }
+  // The last ones are of one colour, or would be but for their alpha.
+  for (size_t i = 30; i < vertices.size(); ++i) {
+    vertices[i].w = 1;
+    if (i % 3) std::copy_n(vertices[i - 1].value.begin(), 3 + i / 3 % 2, vertices[i].value.begin());
   }
   const Resource buffer = CreateVertices(device_, vertices);
   for (const Case& row : cases) {

@@ -26,6 +26,11 @@ inline void Copy(Lanes& target, const Lanes& source, LaneMask lanes) {
   LeaveVectors();
 }
 
+inline void Add(Lanes& target, const Lanes& source, uint32_t value) {
+  for (int part = 0; part < kParts; ++part) Store(target, part, Load<Words>(source, part) + value);
+  LeaveVectors();
+}
+
 template <void (*kRun)(const uint16_t*, std::byte*, Execution&)>
 inline const uint16_t* Call(COMPAT_SHADER_HANDLER) {
   LeaveVectors();

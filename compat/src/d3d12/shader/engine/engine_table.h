@@ -52,7 +52,7 @@ constexpr Handlers MakeHandlers() {
 inline constexpr Handlers kAllLanesHandlers = MakeHandlers<true>();
 inline constexpr Handlers kSomeLanesHandlers = MakeHandlers<false>();
 inline constexpr Engine kEngine = {&kAllLanesHandlers, &kSomeLanesHandlers, memory::Fill,
-                                   memory::Copy};
+                                   memory::Copy, memory::Add};
 
 }  // namespace COMPAT_INSTRUCTION_SET
 }  // namespace compat::shader

@@ -34,6 +34,8 @@ struct Engine {
   // Writes whole vectors as well.
   void (*fill)(Lanes& target, uint32_t value, LaneMask lanes);
   void (*copy)(Lanes& target, const Lanes& source, LaneMask lanes);
+  // In all lanes. Vectors have to wait for what was written in narrower ones.
+  void (*add)(Lanes& target, const Lanes& source, uint32_t value);
 };
 
 // An open block of the control flow. A lane is either running or in one mask of one level.

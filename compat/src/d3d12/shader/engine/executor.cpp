@@ -128,12 +128,7 @@ Executor::Result Executor::RunThreadGroup(const std::array<uint32_t, 3>& group) 
     left -= kLaneCount;
     for (int i = 0; i < 3; ++i) {
       const auto set = [&](Place place, uint32_t first) {
-        if (!place) return;
-        Lanes& target = lanes(place);
-#pragma GCC ivdep
-        for (int lane = 0; lane < kLaneCount; ++lane) {
-          target.words[lane] = first + positions[i].words[lane];
-        }
+        if (place) execution_.engine.add(lanes(place), positions[i], first);
       };
       set(thread_places_.in_group[i], 0);
       set(thread_places_.thread[i], group[i] * size[i]);

@@ -59,6 +59,7 @@ void LoadElements(const BufferView& view, const Lanes& numbers, LaneMask lanes, 
   ForEachFour(lanes, [&](int first) {
     __m128 rows[4] = {read(first), read(first + 1), read(first + 2), read(first + 3)};
     _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
+#pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) _mm_store_ps(elements[i].floats() + first, rows[i]);
   });
 }
@@ -70,8 +71,10 @@ void StoreVectors(std::byte* file, const BufferOperands& operands, LaneMask lane
   for (int i = 0; i < 4; ++i) columns[i] = LanesAt(file, operands.transfers.Place(i)).floats();
   ForEachFour(lanes, [&](int first) {
     __m128 rows[4];
+#pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) rows[i] = _mm_load_ps(columns[i] + first);
     _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
+#pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) {
       if (!(lanes >> (first + i) & 1)) continue;
       if (uint8_t* const place = find(operands.addresses.words[first + i]))
