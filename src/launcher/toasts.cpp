@@ -18,8 +18,10 @@ void LauncherToasts::Advance(float seconds) {
   if (!toast_) return;
   toast_->elapsed += seconds;
   if (toast_->elapsed < toast_->duration) return;
-  toast_.reset();
-  if (toast_queue_.empty()) return;
+  if (toast_queue_.empty()) {
+    toast_.reset();
+    return;
+  }
   toast_ = std::move(toast_queue_.front());
   toast_queue_.pop_front();
 }

@@ -103,8 +103,9 @@ TEST_F(LogTest, FirstLineStartsLogging) {
 
 TEST_F(LogTest, ALineThatCannotBeFormattedIsReported) {
   AddSinkToAllLoggers(capture_);
+  const int only_argument = 1;
   log::Write(log::core_category(), LogLevel::kInfo, std::source_location::current(), "{} {}",
-             fmt::make_format_args(1));
+             fmt::make_format_args(only_argument));
   ASSERT_EQ(Captured().size(), 1u);
   EXPECT_THAT(Captured()[0], HasSubstr("{} {}"));
 }
