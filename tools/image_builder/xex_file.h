@@ -46,7 +46,7 @@ struct XexFile {
   uint32_t BigAt(uint32_t offset) const;
   template <typename T>
   void PutBig(uint32_t offset, std::type_identity_t<T> value) {
-    bytes.at(uint64_t{offset} + sizeof value - 1);
+    static_cast<void>(bytes.at(uint64_t{offset} + sizeof value - 1));
     StoreBigEndian<T>(&bytes[offset], value);
   }
   // Makes the digests of LZX blocks and patches right again after a change.
