@@ -116,7 +116,7 @@ size_t PrimitiveSetup::Clip(const float** corners, size_t count, uint32_t planes
   const uint32_t stride = pipeline_.raster_record.stride();
   for (; planes && count; planes &= planes - 1) {
     const auto plane = static_cast<uint32_t>(std::countr_zero(planes));
-    const float* clipped[kMostCorners];
+    const float* clipped[2 * kMostCorners];
     size_t clipped_count = 0;
     for (size_t i = 0; i < count; ++i) {
       const float* from = corners[i];
@@ -136,8 +136,14 @@ size_t PrimitiveSetup::Clip(const float** corners, size_t count, uint32_t planes
       const float way = inner_distance / (inner_distance - outer_distance);
       auto* created = arena_.Take<float>(stride);
       for (uint32_t j = 0; j < stride; ++j) created[j] = inner[j] + (outer[j] - inner[j]) * way;
+      // The way to an infinite corner leads to no place.
+      if (!std::isfinite(created[0]) || !std::isfinite(created[1]) || !std::isfinite(created[3])) {
+        return 0;
+      }
       clipped[clipped_count++] = created;
     }
+    // Rounding may leave a polygon that crosses a plane more than twice.
+    if (clipped_count > kMostCorners) return 0;
     std::copy_n(clipped, clipped_count, corners);
     count = clipped_count;
   }

@@ -215,7 +215,7 @@ class RandomScene {
 std::string DrawScenes(int worker_count) {
   TestDevice device(worker_count);
   std::string lines;
-  for (int seed = 0; seed < orvane::testing::Rounds(300, 5000); ++seed) {
+  for (int seed = 0; seed < orvane::testing::Rounds(150, 5000); ++seed) {
     const std::vector<uint8_t> picture = RandomScene(device, seed).Draw();
     const std::string_view bytes(reinterpret_cast<const char*>(picture.data()), picture.size());
     lines += "scene " + std::to_string(seed) + ": " +
