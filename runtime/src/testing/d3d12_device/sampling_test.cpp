@@ -1,6 +1,7 @@
 // Textures through every filter and address mode, against a plain model in double precision.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <random>

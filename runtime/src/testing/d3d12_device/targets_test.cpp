@@ -1,6 +1,7 @@
 // Render targets with several samples, depth and stencil buffers, and every way to blend.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <random>
