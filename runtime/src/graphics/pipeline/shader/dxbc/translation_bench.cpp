@@ -51,7 +51,7 @@ void BM_AnalyzeVertexShader(benchmark::State& state) {
   for (auto _ : state) {
     Shader shader(ShaderType::kVertex, 0, words.data(), words.size());
     shader.AnalyzeUcode(buffer);
-    benchmark::DoNotOptimize(shader);
+    benchmark::DoNotOptimize(&shader);
   }
   state.SetItemsProcessed(state.iterations() * kInstructionCount);
 }
