@@ -86,11 +86,11 @@ TEST_F(DesktopInput, NoKeyStaysDownAfterAltTab) {
   Open();
   desktop_.Run("xset r off; xdotool keydown w");
   for (const bool comes_back : {false, true}) {
-    // The window manager must have seen Tab before Alt goes.
     desktop_.Run("xdotool keydown alt key Tab");
     ASSERT_TRUE(
         Await([&] { return comes_back ? !other.Take("up").empty() : window_.Has("up 57"); }));
     EXPECT_NE(window_->HasFocus(), comes_back) << "a grab is no loss";
+    desktop_.AwaitWindowManager();  // it must have acted on Tab before Alt goes
     desktop_.Run("xdotool keyup alt keyup w");
     ASSERT_TRUE(Await([&] { return comes_back ? window_->HasFocus() : other->HasFocus(); }));
     if (!comes_back) desktop_.Run("xdotool keydown w");

@@ -167,7 +167,12 @@ void TestDesktop::StartWindowManager() {
   x11::Connection& x = *connection_;
   Require(Await([&] { return !x.GetWords(x.root(), "_NET_SUPPORTING_WM_CHECK").empty(); }),
           "openbox does not start");
-  // It says so a while before it listens, and may overlook what comes in between.
+  AwaitWindowManager();  // it says so a while before it listens
+}
+
+void TestDesktop::AwaitWindowManager() const {
+  x11::Connection& x = *connection_;
+  // Asked again and again, since one that has just started may overlook it.
   const xcb_window_t window = x.MakeWindow({0, 0, 1, 1}, XCB_EVENT_MASK_NO_EVENT);
   Require(Await([&] {
             x.AskWindowManager(window, "_NET_REQUEST_FRAME_EXTENTS", {});

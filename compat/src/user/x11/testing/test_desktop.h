@@ -55,6 +55,8 @@ class TestDesktop {
   // A window manager that is as slow as the test likes, and one that crashes.
   void PauseWindowManager() const;
   void ResumeWindowManager() const;
+  // Until it is through with all that the server has sent it so far.
+  void AwaitWindowManager() const;
   void EndWindowManager();
 
   // A window that shows and whose title begins so, or 0.
