@@ -17,10 +17,11 @@ std::vector<std::string> ApplyArguments(std::vector<std::string> arguments,
   for (const FlagEntry& entry : variables) {
     const std::string option = "--" + entry.name;
     if (entry.type == FlagType::Bool) {
-      parser.add_flag_function(
+      CLI::Option* const flag = parser.add_flag_function(
           option + ",!--no-" + entry.name,
           [&entry](int64_t count) { entry.parse(count > 0 ? "true" : "false"); },
           entry.description);
+      flag->check(CLI::TypeValidator<bool>());  // or newer parsers take any word for false
     } else {
       parser.add_option_function<std::string>(
           option, [&entry](const std::string& value) { entry.parse(value); }, entry.description);
@@ -29,7 +30,7 @@ std::vector<std::string> ApplyArguments(std::vector<std::string> arguments,
   std::ranges::reverse(arguments);  // the parser takes them from the back
   try {
     parser.parse(std::move(arguments));
-  } catch (const std::exception& error) {  // for a switch with an unknown word, not the parser's
+  } catch (const std::exception& error) {
     std::fprintf(stderr, "cvar: CLI11  parse error: %s\n", error.what());
   }
   return parser.remaining();

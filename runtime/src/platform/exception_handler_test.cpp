@@ -3,6 +3,7 @@
 #include <orvane/platform/host_memory.h>
 #include <windows.h>
 
+#include <atomic>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -45,12 +46,14 @@ TEST_F(ExceptionHandlerTest, TellsAddressAndOperation) {
   });
   Protect(memory::PageAccess::kReadOnly);
   static_cast<volatile uint8_t*>(page_)[9] = 1;
+  std::atomic_signal_fence(std::memory_order_seq_cst);  // the compiler knows of no handler
   EXPECT_EQ(seen.code, HostException::Code::kAccessViolation);
   EXPECT_EQ(seen.fault_address, reinterpret_cast<uint64_t>(page_ + 9));
   EXPECT_EQ(seen.access_violation_operation, Operation::kWrite);
 
   Protect(memory::PageAccess::kNoAccess);
   EXPECT_EQ(static_cast<volatile uint8_t*>(page_)[9], 1);
+  std::atomic_signal_fence(std::memory_order_seq_cst);
   EXPECT_EQ(seen.access_violation_operation, Operation::kRead);
 
   Handle([&](HostException* exception) {  // the first one is asked first
