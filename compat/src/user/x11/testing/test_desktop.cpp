@@ -186,7 +186,13 @@ void TestDesktop::EndServer() {
 }
 
 void TestDesktop::PauseWindowManager() const {
-  window_manager_->Pause();
+  // Not at a moment when it has grabbed the server, which would then answer nobody.
+  for (;;) {
+    window_manager_->Pause();
+    if (Run("timeout 3 xset q >/dev/null; echo $?") != "124\n") return;
+    window_manager_->Resume();
+    FocusedWindow();  // is answered when the grab is over
+  }
 }
 
 void TestDesktop::ResumeWindowManager() const {
