@@ -2,6 +2,7 @@
 #include "cvar_registry.h"
 #include "cvar_text.h"
 
+#include <cstring>
 #include <mutex>
 #include <utility>
 
@@ -11,19 +12,25 @@ namespace {
 // Guards the text of every variable, and is held only to copy one.
 constinit std::mutex text_lock;
 
+// Threads read numbers without a lock, so one that stays as it is is not written.
+template <typename Number>
+void Change(Number& value, Number parsed) {
+  if (std::memcmp(&value, &parsed, sizeof value) != 0) value = parsed;
+}
+
 bool ParseInto(bool& value, std::string_view text) {
-  value = ParseBool(text);
+  Change(value, ParseBool(text));
   return true;
 }
 bool ParseInto(double& value, std::string_view text) {
   const std::optional<double> parsed = ParseDouble(text);
-  if (parsed) value = *parsed;
+  if (parsed) Change(value, *parsed);
   return parsed.has_value();
 }
 template <typename Integer>
 bool ParseInto(Integer& value, std::string_view text) {
   const std::optional<Integer> parsed = ParseInteger<Integer>(text);
-  if (parsed) value = *parsed;
+  if (parsed) Change(value, *parsed);
   return parsed.has_value();
 }
 bool ParseInto(Text& value, std::string_view text) {

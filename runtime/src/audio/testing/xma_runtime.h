@@ -64,7 +64,10 @@ class XmaRuntime {
   static constexpr uint32_t kOutput = 0x3000000;
 
   XmaRuntime() { runtime_.Setup({.audio_factory = &audio::nop::NopAudioSystem::Create}); }
-  ~XmaRuntime() { cvar::ResetAllFlags(); }
+  ~XmaRuntime() {
+    runtime_.Shutdown();  // its threads read variables
+    cvar::ResetAllFlags();
+  }
 
   memory::Memory& memory() { return *runtime_.memory(); }
   audio::AudioSystem& audio() {

@@ -69,7 +69,8 @@ constexpr RECT kMiddle{640, 300, 1280, 780};
 TEST_F(DesktopPlacement, FollowsTheUser) {
   window_->SetTitle("Grüße \u4E16\u754C");
   Open();
-  EXPECT_THAT(desktop_.Run("wmctrl -l"), HasSubstr("Grüße \u4E16\u754C"));
+  EXPECT_THAT(desktop_.Run(fmt::format("xdotool getwindowname {}", id_)),
+              HasSubstr("Grüße \u4E16\u754C"));
   EXPECT_TRUE(ComesTo(kMiddle));
   Ask("-e 10,100,200,800,600");
   EXPECT_TRUE(ComesTo({100, 200, 900, 800}));
