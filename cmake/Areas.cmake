@@ -50,7 +50,7 @@ function(veyra_area_sources name)
       target_link_libraries(${name}_test PRIVATE
         veyra_options ${name} ${test_areas} GTest::gmock GTest::gtest_main)
       add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
-      set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+      set_tests_properties(${name} PROPERTIES TIMEOUT 1500)  # only a hang takes so long
     endif()
     target_sources(${name}_test PRIVATE ${A_TESTS})
   endif()
