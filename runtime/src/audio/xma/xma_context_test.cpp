@@ -287,9 +287,17 @@ TEST_F(XmaContextTest, AFrameInFlightKeepsItsSizeAndWaitsForRoom) {
   EXPECT_EQ(pcm, DecodeDirectly(std::span(frames).first(2), 48000, 2));
 }
 
-TEST_F(XmaContextTest, WhatTheGameWritesDuringAPassStays) {
+// Set before the runtime starts, since its threads read the variable.
+struct NoisyLog {
+  NoisyLog() { cvars::log_noisy() = true; }
+};
+class NoisyXmaContextTest : NoisyLog, public XmaContextTest {};
+
+TEST_F(NoisyXmaContextTest, WhatTheGameWritesDuringAPassStays) {
   struct Interference : spdlog::sinks::base_sink<std::mutex> {
-    void sink_it_(const spdlog::details::log_msg&) override {
+    void sink_it_(const spdlog::details::log_msg& line) override {
+      const std::string_view text(line.payload.data(), line.payload.size());
+      if (text.starts_with("AudioWorker")) return;  // it idles beside the pass
       record->Update([](XMA_CONTEXT_DATA& data) {
         data.output_buffer_read_offset = 3;
         data.input_buffer_1_valid = 1;
@@ -303,7 +311,6 @@ TEST_F(XmaContextTest, WhatTheGameWritesDuringAPassStays) {
   // The pass says that it opens its decoder.
   const auto sink = std::make_shared<Interference>();
   sink->record = &Record(context_);
-  cvars::log_noisy() = true;
   const testing::CapturedLog log(log::apu_category());
   AddSinkToCategory(log::apu_category(), sink);
   Kick(context_);
