@@ -10,6 +10,8 @@ for_all_files() {
 
 if [ "${1:-}" != --check ]; then
   for_all_files clang-format -i
+elif [[ $(clang-format --version) != *"version 14."* ]]; then
+  echo "The formatting is not checked: it is that of clang-format 14, and other versions differ."
 elif ! for_all_files clang-format --dry-run --Werror 2>/dev/null; then
   echo "Not formatted (tools/format.sh mends it):"
   for_all_files sh -c 'for file; do
