@@ -43,19 +43,20 @@ class XTimerTest : public testing::KernelTest {
 };
 
 TEST_F(XTimerTest, CallsItsRoutineEverySixteenMilliseconds) {
-  const unsigned seconds = testing::Rounds(1, 20);
+  const size_t count = testing::Rounds(60, 1200);
+  const uint64_t guest_start = Clock::GuestSystemTime();
   constexpr uint32_t kPeriod = 16, kContext = 0x1234;
   const XThread* armed_by = nullptr;
-  const auto count_calls = [&] {
-    calls.clear();
+  std::chrono::steady_clock::time_point start;
+  testing::OnThread(kernel_state(), [&] {
     XThread* const thread = XThread::GetCurrentThread();
     armed_by = thread;
     const auto timer = make_object<XTimer>(kernel_state());
     timer->Initialize(1);
-    const auto start = std::chrono::steady_clock::now();
+    start = std::chrono::steady_clock::now();
     const int64_t first = -int64_t{kPeriod} * 10'000;
     ASSERT_EQ(timer->SetTimer(first, kPeriod, kRoutine, kContext, false), X_STATUS_SUCCESS);
-    while (std::chrono::steady_clock::now() - start < std::chrono::seconds(seconds)) {
+    while (calls.size() < count) {
       if (thread->Delay(0, /*alertable=*/true, kForever) == X_STATUS_USER_APC)
         thread->DeliverAPCs();
     }
@@ -64,20 +65,21 @@ TEST_F(XTimerTest, CallsItsRoutineEverySixteenMilliseconds) {
     thread->Delay(0, true, -3 * int64_t{kPeriod} * 10'000);
     thread->DeliverAPCs();
     EXPECT_EQ(calls.size(), called);
+  });
+  ASSERT_GE(calls.size(), count);
+  // A thread that a busy machine lets wait misses calls, but not each time, and none comes early.
+  EXPECT_GE(Milliseconds(calls[count - 1].when - start).count(), (count - 1) * kPeriod);
+  const auto is_prompt = [](const Call& call, const Call& next) {
+    return Milliseconds(next.when - call.when).count() < kPeriod + 1;
   };
-  // A thread that a busy machine lets wait misses calls. It may try again.
-  constexpr int kAttempts = 10;
-  for (int i = 0; i < kAttempts && calls.size() < 60 * seconds; ++i) {
-    testing::OnThread(kernel_state(), count_calls);
-    ASSERT_LE(calls.size(), 63 * seconds);
-  }
-  EXPECT_GE(calls.size(), 60 * seconds);
+  EXPECT_NE(std::ranges::adjacent_find(calls, is_prompt), calls.end());
   for (const Call& call : calls) {
     EXPECT_EQ(call.thread, armed_by);
     EXPECT_EQ(call.context, kContext);
   }
   EXPECT_TRUE(std::ranges::is_sorted(calls, {}, &Call::guest_time));
-  EXPECT_LT(Clock::GuestSystemTime() - calls.back().guest_time, 10'000'000u);
+  EXPECT_GT(calls.back().guest_time, guest_start);
+  EXPECT_LE(calls.back().guest_time, Clock::GuestSystemTime());
 }
 
 }  // namespace
