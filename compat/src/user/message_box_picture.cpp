@@ -141,10 +141,3 @@ extern "C" [[gnu::weak]] const char* __lsan_default_suppressions() {
   return "leak:libfontconfig\n";
 }
 #endif
-
-#ifdef __SANITIZE_THREAD__
-// Pango looks for fonts on a thread of its own, behind locks of GLib that the sanitizer cannot see.
-extern "C" [[gnu::weak]] const char* __tsan_default_suppressions() {
-  return "race:libfontconfig.so\nrace:libglib-2.0.so\n";
-}
-#endif
