@@ -22,6 +22,10 @@
 #
 # Tests and benchmarks of every layer may include what is in tools/testing.
 
+# Their tests take longest, so they begin first.
+set(VEYRA_LONG_AREAS veyra sample compat_shader_executor orvane_app orvane_d3d12_commands
+  orvane_d3d12_render_targets orvane_d3d12_textures)
+
 function(veyra_area name)
   cmake_parse_arguments(A "" "" "SOURCES;TESTS;BENCHES;AREAS;LIBRARIES;TEST_AREAS" ${ARGN})
   add_library(${name}_objects OBJECT)
@@ -51,6 +55,9 @@ function(veyra_area_sources name)
         veyra_options ${name} ${test_areas} GTest::gmock GTest::gtest_main)
       add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
       set_tests_properties(${name} PROPERTIES TIMEOUT 1500)  # only a hang takes so long
+      if(name IN_LIST VEYRA_LONG_AREAS)
+        set_tests_properties(${name} PROPERTIES COST 1)
+      endif()
     endif()
     target_sources(${name}_test PRIVATE ${A_TESTS})
   endif()
