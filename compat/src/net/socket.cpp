@@ -1,6 +1,7 @@
 #include "socket.h"
 
 #include <fcntl.h>
+#include <netinet/tcp.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,6 +11,10 @@
 
 namespace compat {
 namespace {
+
+// How long a peer may leave data or a call unanswered until the connection is lost, about as on
+// Windows. Here that also goes for one that reads nothing for so long while all buffers are full.
+constexpr int kUnansweredLimit = 21'000;  // milliseconds
 
 int BindHost(int descriptor, Endpoint local) {
   const sockaddr_in address = HostAddress(local);
@@ -41,6 +46,8 @@ int Socket::Create(int family, int type, int protocol, std::shared_ptr<Socket>* 
   const int descriptor = ::socket(family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol);
   if (descriptor < 0) return WinSockError(errno);
   out->reset(new Socket(descriptor, type == SOCK_STREAM));
+  // The host would try for a quarter of an hour. Accepted sockets inherit it.
+  if (type == SOCK_STREAM) (*out)->HostOption(IPPROTO_TCP, TCP_USER_TIMEOUT, kUnansweredLimit);
   return 0;
 }
 

@@ -46,6 +46,7 @@ int Socket::Receive(std::span<std::byte> buffer, int flags, size_t* received, En
     });
     if (error) return *received > 0 ? 0 : error;  // the next call will tell
     if (size == 0 && is_receiving_shut_) return WSAESHUTDOWN;
+    if (size == 0 && *received == 0 && connection_error_) return connection_error_;
     std::memcpy(buffer.data() + *received, bounce.data(), static_cast<size_t>(size));
     *received += static_cast<size_t>(size);
     if (from) *from = EndpointOf(address);

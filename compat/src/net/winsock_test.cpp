@@ -175,16 +175,37 @@ TEST(WinSock, SaysWhatWentWrong) {
   CloseHandle(event);
 }
 
-TEST(WinSock, TellsAResetFromAnEnd) {
+TEST(WinSock, TellsAResetFromAnEndHoweverItIsAsked) {
+  enum Asked { kReceive, kSend, kState };
+  const auto error_of = [](TestSocket& socket, Asked asked) {
+    if (asked == kReceive) return std::stoi("0" + socket.Receive());
+    if (asked == kSend) return send(socket, "x", 1, 0) == 1 ? 0 : WSAGetLastError();
+    int error = 0, length = sizeof error;
+    getsockopt(socket, SOL_SOCKET, SO_ERROR, reinterpret_cast<char*>(&error), &length);
+    return error;
+  };
+  for (const Asked first : {kReceive, kSend, kState}) {
+    SCOPED_TRACE(first);
+    Connection connection;
+    const linger at_once = {.l_onoff = 1, .l_linger = 0};
+    EXPECT_EQ(setsockopt(connection.client, SOL_SOCKET, SO_LINGER,
+                         reinterpret_cast<const char*>(&at_once), sizeof at_once),
+              0);
+    connection.client.Close();
+    for (const Asked asked : {first, kReceive, kSend, kState, kReceive}) {
+      EXPECT_EQ(error_of(connection.server, asked), WSAECONNRESET) << asked;
+    }
+  }
+
   Connection connection;
-  const linger at_once = {.l_onoff = 1, .l_linger = 0};
-  EXPECT_EQ(setsockopt(connection.client, SOL_SOCKET, SO_LINGER,
-                       reinterpret_cast<const char*>(&at_once), sizeof at_once),
-            0);
   connection.client.Close();
-  EXPECT_EQ(connection.server.Receive(), std::to_string(WSAECONNRESET));
-  EXPECT_EQ(send(connection.server, "x", 1, 0), SOCKET_ERROR);  // and no signal ends the process
-  EXPECT_EQ(WSAGetLastError(), WSAECONNRESET);
+  for (const Asked asked : {kReceive, kState, kReceive, kSend}) {
+    EXPECT_EQ(error_of(connection.server, asked), 0) << asked;
+  }
+  // Nobody took that.
+  for (const Asked asked : {kState, kReceive, kSend}) {
+    EXPECT_EQ(error_of(connection.server, asked), WSAECONNRESET) << asked;
+  }
 }
 
 TEST(WinSock, AListenersPortIsFreeAtOnce) {
