@@ -33,6 +33,7 @@ int Socket::Accept(std::shared_ptr<Socket>* accepted, Endpoint* peer) {
 }
 
 int Socket::Connect(Endpoint peer) {
+  if (peer.address == INADDR_ANY) return WSAEADDRNOTAVAIL;  // to the host, the machine itself
   const sockaddr_in address = HostAddress(peer);
   if (!is_stream_) {
     if (::connect(descriptor_, Generic(address), sizeof address) != 0) return WinSockError(errno);

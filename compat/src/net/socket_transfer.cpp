@@ -67,6 +67,7 @@ int Socket::Send(std::span<const std::byte> data, int flags, size_t* sent, const
   sockaddr_in address = HostAddress(to ? *to : Endpoint{});
   msghdr message = {};
   if (to && !is_stream_) {
+    if (to->address == INADDR_ANY) return WSAEADDRNOTAVAIL;  // to the host, the machine itself
     message.msg_name = &address;
     message.msg_namelen = sizeof address;
   }

@@ -106,6 +106,7 @@ TEST(WinSock, SaysWhatWentWrong) {
   const sockaddr_in taken = listener.Local();
   const sockaddr_in free = [] { return TestSocket(SOCK_STREAM).Bind().Local(); }();
   const sockaddr_in foreign = Address(0, 0xC6336401);  // 198.51.100.1, which nobody has
+  const sockaddr_in nowhere = Address(ntohs(taken.sin_port), INADDR_ANY);
   const sockaddr_in other_family = {
       .sin_family = 23, .sin_port = 0, .sin_addr = {}, .sin_zero = {}};
   Connection connection;
@@ -143,6 +144,7 @@ TEST(WinSock, SaysWhatWentWrong) {
       CASE(bind(stream, Generic(foreign), 16), WSAEADDRNOTAVAIL),
       CASE(bind(datagrams, Generic(foreign), 16), WSAEADDRNOTAVAIL),
       CASE(connect(stream, Generic(free), 16), WSAECONNREFUSED),
+      CASE(connect(stream, Generic(nowhere), 16), WSAEADDRNOTAVAIL),
       CASE(connect(connection.client, Generic(taken), 16), WSAEISCONN),
       CASE(accept(stream, nullptr, nullptr), WSAEINVAL),
       CASE(accept(listener, Generic(address), &length), WSAEFAULT),
@@ -159,6 +161,7 @@ TEST(WinSock, SaysWhatWentWrong) {
       CASE(recv(datagrams, buffer, 1, 0), WSAEINVAL),  // not bound, so nothing could come
       CASE(send(datagrams, buffer, 1, 0), WSAENOTCONN),
       CASE(datagrams.SendTo(Address(9, 0x7FFFFFFF), "x"), WSAEACCES),
+      CASE(datagrams.SendTo(nowhere, "x"), WSAEADDRNOTAVAIL),
       CASE(sendto(datagrams, buffer, 66'000, 0, Generic(taken), 16), WSAEMSGSIZE),
       CASE(sendto(datagrams, buffer, 65'510, 0, Generic(taken), 16), WSAEMSGSIZE),
       CASE(recv(bound, buffer, 1, 0), WSAEWOULDBLOCK),
