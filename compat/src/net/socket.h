@@ -63,6 +63,8 @@ class Socket final : public KernelObject {
   Socket(int descriptor, bool is_stream) : descriptor_(descriptor), is_stream_(is_stream) {}
 
   int BindToDevice(const std::string& device, Endpoint local);
+  // For a socket whose device was removed and made again, as tunnels are.
+  bool FollowDevice();
   Connection UpdateConnection();
   int HostOption(int level, int option, int value);
   // The error as WinSock has it. A lost connection was reset, whatever the host calls it, and later

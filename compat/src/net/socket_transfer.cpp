@@ -91,8 +91,11 @@ int Socket::Send(std::span<const std::byte> data, int flags, size_t* sent, const
     message.msg_iov = &part;
     message.msg_iovlen = 1;
     ssize_t size = 0;
-    const int error = Complete(POLLOUT, send_timeout_,
-                               [&] { return size = sendmsg(descriptor_, &message, *host_flags); });
+    const auto send = [&] { return size = sendmsg(descriptor_, &message, *host_flags); };
+    int error = Complete(POLLOUT, send_timeout_, send);
+    if (error == WSAENETDOWN && local_address_ && FollowDevice()) {
+      error = Complete(POLLOUT, send_timeout_, send);
+    }
     if (error) {
       if (error == WSAEWOULDBLOCK && *sent > 0) return 0;
       // The host says the same of connections that were shut, were reset or never made.
