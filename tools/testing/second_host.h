@@ -10,6 +10,7 @@
 #include <sched.h>
 #include <unistd.h>
 
+#include <functional>
 #include <string>
 #include <thread>
 
@@ -41,6 +42,13 @@ class SecondHost {
   // The shell command that runs that program over there.
   std::string Enter(const std::string& program) const {
     return "nsenter --net=" + path() + " " + program;
+  }
+  // Calls the function with that machine's network. Sockets made there stay there.
+  void Visit(const std::function<void()>& function) const {
+    std::thread([&] {
+      ASSERT_EQ(setns(space_, CLONE_NEWNET), 0);
+      function();
+    }).join();
   }
 
  private:

@@ -1,8 +1,12 @@
 // Threads that wait in socket calls can be woken, paused and ended.
+#include <cstdlib>
+#include <optional>
 #include <vector>
 
 #include "kernel/sync/futex.h"
 #include "net/testing/test_sockets.h"
+#include "testing/long_tests.h"
+#include "testing/second_host.h"
 
 namespace compat {
 namespace {
@@ -128,6 +132,28 @@ TEST_F(BlockingTest, SeveralThreadsShareASocket) {
   for (int i = 0; i < 2; ++i) EXPECT_EQ(datagrams_.SendTo(datagrams_.Local(), "text"), 4);
   EXPECT_EQ(first.Result(), 0u);
   EXPECT_EQ(second.Result(), 0u);
+}
+
+// Whoever waits for a machine that was switched off learns of it, at either end.
+TEST(LostPeer, EndsTheConnection) {
+  if (orvane::testing::Rounds(0, 1) == 0) GTEST_SKIP() << "VEYRA_LONG_TESTS=1 waits for it.";
+  if (!orvane::testing::IsInOwnNetwork()) return;
+  const orvane::testing::SecondHost other;
+  std::optional<TestSocket> listener;
+  other.Visit([&] {
+    listener.emplace(SOCK_STREAM).Bind(0x0A090002);
+    EXPECT_EQ(listen(*listener, 5), 0);
+  });
+  TestSocket client = Connection::ConnectedTo(*listener);
+  TestSocket server(accept(*listener, nullptr, nullptr), "accept");
+  ASSERT_EQ(std::system(other.Enter("ip link set vb down").c_str()), 0);
+  for (TestSocket* const end : {&client, &server}) EXPECT_EQ(send(*end, "x", 1, 0), 1);
+  for (TestSocket* const end : {&client, &server}) {
+    end->SetOption(SO_RCVTIMEO, 60'000);
+    char byte;
+    EXPECT_EQ(recv(*end, &byte, 1, 0), SOCKET_ERROR);
+    EXPECT_EQ(WSAGetLastError(), WSAECONNRESET);
+  }
 }
 
 }  // namespace

@@ -1,3 +1,5 @@
+#include <cstdlib>
+
 #include "net/testing/test_sockets.h"
 #include "testing/own_network.h"
 
@@ -58,6 +60,21 @@ TEST(Broadcast, AFailedBindingTiesTheSocketToNoDevice) {
   second.Bind(INADDR_ANY);
   EXPECT_EQ(sender.SendTo(Address(ntohs(second.Local().sin_port)), "text"), 4);
   EXPECT_EQ(second.Receive(), "text");
+}
+
+TEST(Broadcast, GoesOnWhenATunnelIsBack) {
+  if (!IsInOwnNetwork(kOneAdapter)) return;
+  TestSocket socket(SOCK_DGRAM);
+  socket.Bind(kAdapterAddress).SetOption(SO_BROADCAST, 1);
+  const sockaddr_in local = socket.Local();
+  const sockaddr_in everybody = Address(ntohs(local.sin_port), INADDR_BROADCAST);
+  ASSERT_EQ(std::system("ip link delete va"), 0);
+  EXPECT_EQ(socket.SendTo(everybody, "anybody?"), SOCKET_ERROR);
+
+  ASSERT_EQ(std::system(kOneAdapter), 0);
+  EXPECT_EQ(socket.SendTo(everybody, "anybody?"), 8) << WSAGetLastError();
+  EXPECT_EQ(socket.Receive(), "anybody?");
+  EXPECT_EQ(socket.Local().sin_port, local.sin_port);
 }
 
 TEST(Broadcast, EachLoopbackAddressIsAHostOfItsOwn) {

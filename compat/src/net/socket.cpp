@@ -1,6 +1,7 @@
 #include "socket.h"
 
 #include <fcntl.h>
+#include <netinet/tcp.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,16 +12,34 @@
 namespace compat {
 namespace {
 
+// How long a peer may leave data or a call unanswered until the connection is lost, about as on
+// Windows. Here that also goes for one that reads nothing for so long while all buffers are full.
+constexpr int kUnansweredLimit = 21'000;  // milliseconds
+
 int BindHost(int descriptor, Endpoint local) {
   const sockaddr_in address = HostAddress(local);
   return ::bind(descriptor, Generic(address), sizeof address) == 0 ? 0 : WinSockError(errno);
 }
 
-bool IsShared(int descriptor) {
+// A socket bound to a device's own address gets no broadcasts from the host. One that takes every
+// address, but of this device only, does.
+int BindWithin(const std::string& device, int descriptor, Endpoint local) {
+  if (setsockopt(descriptor, SOL_SOCKET, SO_BINDTODEVICE, device.c_str(),
+                 static_cast<socklen_t>(device.size())) != 0) {
+    return BindHost(descriptor, local);
+  }
+  return BindHost(descriptor, {INADDR_ANY, local.port});
+}
+
+int Switch(int descriptor, int option) {
   int value = 0;
   socklen_t length = sizeof value;
-  getsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &value, &length);
-  return value != 0;
+  getsockopt(descriptor, SOL_SOCKET, option, &value, &length);
+  return value;
+}
+void CopySwitch(int option, int from, int to) {
+  const int value = Switch(from, option);
+  setsockopt(to, SOL_SOCKET, option, &value, sizeof value);
 }
 
 // The name of the device that has the address. Empty for the addresses of the loopback device, each
@@ -41,6 +60,8 @@ int Socket::Create(int family, int type, int protocol, std::shared_ptr<Socket>* 
   const int descriptor = ::socket(family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol);
   if (descriptor < 0) return WinSockError(errno);
   out->reset(new Socket(descriptor, type == SOCK_STREAM));
+  // The host would try for a quarter of an hour. Accepted sockets inherit it.
+  if (type == SOCK_STREAM) (*out)->HostOption(IPPROTO_TCP, TCP_USER_TIMEOUT, kUnansweredLimit);
   return 0;
 }
 
@@ -51,9 +72,12 @@ Socket::~Socket() {
 // Calls in progress still know the descriptor, so its number stays taken while its socket goes.
 void Socket::OnHandlesClosed() {
   static const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
-  is_closed_ = true;
-  if (is_stream_) HostOption(SOL_SOCKET, SO_REUSEADDR, 1);  // what lingers keeps nobody out
-  dup3(nothing, descriptor_, O_CLOEXEC);
+  {
+    std::lock_guard guard(connection_lock_);
+    is_closed_ = true;
+    if (is_stream_) HostOption(SOL_SOCKET, SO_REUSEADDR, 1);  // what lingers keeps nobody out
+    dup3(nothing, descriptor_, O_CLOEXEC);
+  }
   EndDescriptorWaits();
 }
 
@@ -61,7 +85,7 @@ int Socket::Bind(Endpoint local) {
   if (has_port_) return WSAEINVAL;
   const std::string device = is_stream_ ? "" : AdapterOf(local.address);
   int error = device.empty() ? BindHost(descriptor_, local) : BindToDevice(device, local);
-  if (is_stream_ && error == WSAEADDRINUSE && !IsShared(descriptor_)) {
+  if (is_stream_ && error == WSAEADDRINUSE && !Switch(descriptor_, SO_REUSEADDR)) {
     // Ports of connections that ended lately can be used at once, as everybody expects here. Those
     // have this option; sockets that are only bound do not, and keep their ports.
     HostOption(SOL_SOCKET, SO_REUSEADDR, 1);
@@ -72,26 +96,40 @@ int Socket::Bind(Endpoint local) {
   return error;
 }
 
-// A socket bound to a device's own address gets no broadcasts from the host. One that takes every
-// address, but of this device only, does.
 int Socket::BindToDevice(const std::string& device, Endpoint local) {
-  const auto bind = [&](int descriptor) {
-    if (setsockopt(descriptor, SOL_SOCKET, SO_BINDTODEVICE, device.c_str(),
-                   static_cast<socklen_t>(device.size())) != 0) {
-      return BindHost(descriptor, local);
-    }
-    return BindHost(descriptor, {INADDR_ANY, local.port});
-  };
   // No ordinary user gets a socket off its device again, so another one tries first.
   const int probe = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   if (probe < 0) return WinSockError(errno);
-  const int is_shared = IsShared(descriptor_);
-  setsockopt(probe, SOL_SOCKET, SO_REUSEADDR, &is_shared, sizeof is_shared);
-  int error = bind(probe);
+  CopySwitch(SO_REUSEADDR, descriptor_, probe);
+  int error = BindWithin(device, probe, local);
   close(probe);
-  if (error == 0) error = bind(descriptor_);
+  if (error == 0) error = BindWithin(device, descriptor_, local);
   if (error == 0) local_address_ = local.address;
   return error;
+}
+
+// The old device's socket is of no use any more, so one on the new device takes its number.
+bool Socket::FollowDevice() {
+  const std::string device = AdapterOf(local_address_);
+  sockaddr_in local = {}, peer = {};
+  socklen_t local_length = sizeof local, peer_length = sizeof peer;
+  ::getsockname(descriptor_, Generic(local), &local_length);
+  const int next =
+      device.empty() ? -1 : ::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  if (next < 0) return false;
+  for (const int option : {SO_REUSEADDR, SO_BROADCAST}) CopySwitch(option, descriptor_, next);
+  bool is_bound = BindWithin(device, next, {local_address_, local.sin_port}) == 0;
+  if (is_bound && ::getpeername(descriptor_, Generic(peer), &peer_length) == 0) {
+    is_bound = ::connect(next, Generic(peer), sizeof peer) == 0;
+  }
+  {
+    std::lock_guard guard(connection_lock_);
+    is_bound = is_bound && !is_closed_;
+    if (is_bound) dup3(next, descriptor_, O_CLOEXEC);
+  }
+  close(next);
+  EndDescriptorWaits();
+  return is_bound;
 }
 
 int Socket::Shutdown(int how) {

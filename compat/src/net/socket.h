@@ -63,8 +63,13 @@ class Socket final : public KernelObject {
   Socket(int descriptor, bool is_stream) : descriptor_(descriptor), is_stream_(is_stream) {}
 
   int BindToDevice(const std::string& device, Endpoint local);
+  // For a socket whose device was removed and made again, as tunnels are.
+  bool FollowDevice();
   Connection UpdateConnection();
   int HostOption(int level, int option, int value);
+  // The error as WinSock has it. A lost connection was reset, whatever the host calls it, and later
+  // calls must find it so.
+  int NoteLoss(int host_error);
 
   // Makes the host's call, which returns -1 with errno, until it need not wait any more. A timeout
   // of 0 is none.
@@ -77,7 +82,7 @@ class Socket final : public KernelObject {
       if (is_closed_) return WSAEINTR;
       // A peer that takes no more datagrams counts as one that went away.
       if (error == ECONNREFUSED && !is_stream_) return WSAECONNRESET;
-      if (error != EAGAIN) return WinSockError(error);
+      if (error != EAGAIN) return NoteLoss(error);
       if (!is_blocking_) return WSAEWOULDBLOCK;
       if (!has_waited) deadline = timeout == 0 ? kNever : DeadlineAfter(timeout);
       if (MonotonicNow() >= deadline) return WSAETIMEDOUT;
@@ -100,7 +105,8 @@ class Socket final : public KernelObject {
 
   std::mutex connection_lock_;
   Connection connection_ = Connection::kNone;
-  std::atomic<int> connection_error_{0};  // why it failed
+  // Why it failed or was lost. The host says so only once.
+  std::atomic<int> connection_error_{0};
 };
 
 // Waits until one of the sockets is as asked. None is at the deadline.

@@ -33,6 +33,7 @@ int Socket::Accept(std::shared_ptr<Socket>* accepted, Endpoint* peer) {
 }
 
 int Socket::Connect(Endpoint peer) {
+  if (peer.address == INADDR_ANY) return WSAEADDRNOTAVAIL;  // to the host, the machine itself
   const sockaddr_in address = HostAddress(peer);
   if (!is_stream_) {
     if (::connect(descriptor_, Generic(address), sizeof address) != 0) return WinSockError(errno);
@@ -49,6 +50,7 @@ int Socket::Connect(Endpoint peer) {
       return WinSockError(errno);
     }
     connection_ = Connection::kPending;
+    connection_error_ = 0;
     has_port_ = true;
   }
   if (!is_blocking_) return WSAEWOULDBLOCK;
@@ -60,6 +62,13 @@ int Socket::Connect(Endpoint peer) {
     const pollfd descriptor = {.fd = descriptor_, .events = POLLOUT, .revents = 0};
     WaitForDescriptors({&descriptor, 1}, kNever);
   }
+}
+
+int Socket::NoteLoss(int host_error) {
+  const bool is_loss = host_error == ECONNRESET || host_error == ETIMEDOUT ||
+                       host_error == EHOSTUNREACH || host_error == ENETUNREACH;
+  if (!is_stream_ || !is_loss) return WinSockError(host_error);
+  return connection_error_ = WSAECONNRESET;
 }
 
 // Learns how a pending connection ended.

@@ -50,6 +50,7 @@ int WinSockError(int host_error) {
     case EADDRNOTAVAIL:
       return WSAEADDRNOTAVAIL;
     case ENETDOWN:
+    case ENODEV:  // the socket's device is gone
       return WSAENETDOWN;
     case ENETUNREACH:
       return WSAENETUNREACH;

@@ -75,16 +75,15 @@ int Socket::SetOption(int level, int option, std::span<const std::byte> bytes) {
 }
 
 int Socket::GetError(int* error) {
-  if (UpdateConnection() == Connection::kFailed) {
-    *error = connection_error_;
-    return 0;
-  }
+  UpdateConnection();
+  if ((*error = connection_error_)) return 0;
   int host_error = 0;
   socklen_t length = sizeof host_error;
   if (getsockopt(descriptor_, SOL_SOCKET, SO_ERROR, &host_error, &length) != 0) {
     return WinSockError(errno);
   }
-  *error = WinSockError(host_error);
+  // It is a broken pipe when the peer had sent its end before the reset.
+  *error = NoteLoss(host_error == EPIPE ? ECONNRESET : host_error);
   return 0;
 }
 

@@ -46,6 +46,7 @@ int Socket::Receive(std::span<std::byte> buffer, int flags, size_t* received, En
     });
     if (error) return *received > 0 ? 0 : error;  // the next call will tell
     if (size == 0 && is_receiving_shut_) return WSAESHUTDOWN;
+    if (size == 0 && *received == 0 && connection_error_) return connection_error_;
     std::memcpy(buffer.data() + *received, bounce.data(), static_cast<size_t>(size));
     *received += static_cast<size_t>(size);
     if (from) *from = EndpointOf(address);
@@ -66,6 +67,7 @@ int Socket::Send(std::span<const std::byte> data, int flags, size_t* sent, const
   sockaddr_in address = HostAddress(to ? *to : Endpoint{});
   msghdr message = {};
   if (to && !is_stream_) {
+    if (to->address == INADDR_ANY) return WSAEADDRNOTAVAIL;  // to the host, the machine itself
     message.msg_name = &address;
     message.msg_namelen = sizeof address;
   }
@@ -89,8 +91,11 @@ int Socket::Send(std::span<const std::byte> data, int flags, size_t* sent, const
     message.msg_iov = &part;
     message.msg_iovlen = 1;
     ssize_t size = 0;
-    const int error = Complete(POLLOUT, send_timeout_,
-                               [&] { return size = sendmsg(descriptor_, &message, *host_flags); });
+    const auto send = [&] { return size = sendmsg(descriptor_, &message, *host_flags); };
+    int error = Complete(POLLOUT, send_timeout_, send);
+    if (error == WSAENETDOWN && local_address_ && FollowDevice()) {
+      error = Complete(POLLOUT, send_timeout_, send);
+    }
     if (error) {
       if (error == WSAEWOULDBLOCK && *sent > 0) return 0;
       // The host says the same of connections that were shut, were reset or never made.

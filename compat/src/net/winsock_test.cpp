@@ -106,6 +106,7 @@ TEST(WinSock, SaysWhatWentWrong) {
   const sockaddr_in taken = listener.Local();
   const sockaddr_in free = [] { return TestSocket(SOCK_STREAM).Bind().Local(); }();
   const sockaddr_in foreign = Address(0, 0xC6336401);  // 198.51.100.1, which nobody has
+  const sockaddr_in nowhere = Address(ntohs(taken.sin_port), INADDR_ANY);
   const sockaddr_in other_family = {
       .sin_family = 23, .sin_port = 0, .sin_addr = {}, .sin_zero = {}};
   Connection connection;
@@ -143,6 +144,7 @@ TEST(WinSock, SaysWhatWentWrong) {
       CASE(bind(stream, Generic(foreign), 16), WSAEADDRNOTAVAIL),
       CASE(bind(datagrams, Generic(foreign), 16), WSAEADDRNOTAVAIL),
       CASE(connect(stream, Generic(free), 16), WSAECONNREFUSED),
+      CASE(connect(stream, Generic(nowhere), 16), WSAEADDRNOTAVAIL),
       CASE(connect(connection.client, Generic(taken), 16), WSAEISCONN),
       CASE(accept(stream, nullptr, nullptr), WSAEINVAL),
       CASE(accept(listener, Generic(address), &length), WSAEFAULT),
@@ -159,6 +161,7 @@ TEST(WinSock, SaysWhatWentWrong) {
       CASE(recv(datagrams, buffer, 1, 0), WSAEINVAL),  // not bound, so nothing could come
       CASE(send(datagrams, buffer, 1, 0), WSAENOTCONN),
       CASE(datagrams.SendTo(Address(9, 0x7FFFFFFF), "x"), WSAEACCES),
+      CASE(datagrams.SendTo(nowhere, "x"), WSAEADDRNOTAVAIL),
       CASE(sendto(datagrams, buffer, 66'000, 0, Generic(taken), 16), WSAEMSGSIZE),
       CASE(sendto(datagrams, buffer, 65'510, 0, Generic(taken), 16), WSAEMSGSIZE),
       CASE(recv(bound, buffer, 1, 0), WSAEWOULDBLOCK),
@@ -175,16 +178,37 @@ TEST(WinSock, SaysWhatWentWrong) {
   CloseHandle(event);
 }
 
-TEST(WinSock, TellsAResetFromAnEnd) {
+TEST(WinSock, TellsAResetFromAnEndHoweverItIsAsked) {
+  enum Asked { kReceive, kSend, kState };
+  const auto error_of = [](TestSocket& socket, Asked asked) {
+    if (asked == kReceive) return std::stoi("0" + socket.Receive());
+    if (asked == kSend) return send(socket, "x", 1, 0) == 1 ? 0 : WSAGetLastError();
+    int error = 0, length = sizeof error;
+    getsockopt(socket, SOL_SOCKET, SO_ERROR, reinterpret_cast<char*>(&error), &length);
+    return error;
+  };
+  for (const Asked first : {kReceive, kSend, kState}) {
+    SCOPED_TRACE(first);
+    Connection connection;
+    const linger at_once = {.l_onoff = 1, .l_linger = 0};
+    EXPECT_EQ(setsockopt(connection.client, SOL_SOCKET, SO_LINGER,
+                         reinterpret_cast<const char*>(&at_once), sizeof at_once),
+              0);
+    connection.client.Close();
+    for (const Asked asked : {first, kReceive, kSend, kState, kReceive}) {
+      EXPECT_EQ(error_of(connection.server, asked), WSAECONNRESET) << asked;
+    }
+  }
+
   Connection connection;
-  const linger at_once = {.l_onoff = 1, .l_linger = 0};
-  EXPECT_EQ(setsockopt(connection.client, SOL_SOCKET, SO_LINGER,
-                       reinterpret_cast<const char*>(&at_once), sizeof at_once),
-            0);
   connection.client.Close();
-  EXPECT_EQ(connection.server.Receive(), std::to_string(WSAECONNRESET));
-  EXPECT_EQ(send(connection.server, "x", 1, 0), SOCKET_ERROR);  // and no signal ends the process
-  EXPECT_EQ(WSAGetLastError(), WSAECONNRESET);
+  for (const Asked asked : {kReceive, kState, kReceive, kSend}) {
+    EXPECT_EQ(error_of(connection.server, asked), 0) << asked;
+  }
+  // Nobody took that.
+  for (const Asked asked : {kState, kReceive, kSend}) {
+    EXPECT_EQ(error_of(connection.server, asked), WSAECONNRESET) << asked;
+  }
 }
 
 TEST(WinSock, AListenersPortIsFreeAtOnce) {
