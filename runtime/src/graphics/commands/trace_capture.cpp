@@ -67,6 +67,8 @@ void CommandProcessor::OpenTrace(std::string_view file_suffix) {
   const uint32_t title = title_id();
   if (trace_writer_.Open(trace_folder_ / fmt::format("{:08X}_{}.xtr", title, file_suffix), title)) {
     InitializeTrace();
+  } else {
+    trace_state_ = TraceState::kOff;  // Or every run would try it again.
   }
 }
 

@@ -1,4 +1,5 @@
 #include <cstring>
+#include <fstream>
 #include <thread>
 
 #include "graphics/commands/testing/gpu_test.h"
@@ -11,6 +12,7 @@ namespace {
 
 using orvane::testing::CapturedLog;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using Records = std::vector<TraceRecord>;
 
 class TraceCaptureTest : public GpuTest {
@@ -115,6 +117,17 @@ TEST_F(TraceCaptureTest, OneRequestAtATime) {
                                        "error: Streaming trace; cannot also trace frame.",
                                        "error: Streaming already active; ignoring request."));
   EXPECT_FALSE(std::filesystem::exists(folder_ / "refused"));
+}
+
+TEST_F(TraceCaptureTest, AFileThatCannotBeMadeIsTriedOnce) {
+  std::ofstream(folder_ / "file");
+  const CapturedLog log(log::gpu_category(), LogLevel::kError);
+  gpu_.processor().BeginTracing(folder_ / "file");
+  for (int run = 0; run < 3; ++run) Submit(NewStream().Filler());
+  gpu_.processor().RequestFrameTrace(folder_ / "file");
+  Submit(NewStream().SwapPacket(0, 0, 0).SwapPacket(0, 0, 0));
+  EXPECT_THAT(log.lines(),
+              ElementsAre(HasSubstr("Failed to open trace file"), HasSubstr("Failed to open")));
 }
 
 TEST_F(TraceCaptureTest, ClosingAtAnyMomentLeavesAWholeFile) {

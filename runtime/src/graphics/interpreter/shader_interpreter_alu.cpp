@@ -396,9 +396,9 @@ float ShaderInterpreter::ExecuteScalarOperation(AluScalarOpcode opcode, float a,
     case AluScalarOpcode::kCos:
       return std::cos(a);
     case AluScalarOpcode::kRetainPrevious:
-      return previous;
+      break;
   }
-  return 0.0f;
+  return previous;
 }
 
 }  // namespace orvane::graphics

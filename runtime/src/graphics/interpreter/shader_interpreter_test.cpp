@@ -173,7 +173,7 @@ TEST_F(ShaderInterpreterTest, ScalarOperations) {
       {__LINE__, S::kSin, 0, 0, 0},
       {__LINE__, S::kCos, kPi, 0, -1},
       {__LINE__, S::kRetainPrevious, 1, 0, 3},
-      {__LINE__, static_cast<S>(41), 1, 0, 0},
+      {__LINE__, static_cast<S>(41), 1, 0, 3},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);

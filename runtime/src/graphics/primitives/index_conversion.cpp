@@ -79,7 +79,11 @@ bool PrimitiveProcessor::ReplaceResetIndex16(const ConvertedIndexKey& key,
 bool PrimitiveProcessor::ReplaceResetIndex32(const ConvertedIndexKey& key,
                                              ConvertedIndexEntry& entry) {
   const auto indices = IndicesOf<uint32_t>(memory_, key);
-  if (!index_kernels::Contains(indices, MaskOf(key), *key.reset_index)) return true;
+  // As among 16 bits, all ones would cut the host's strip although the guest means a vertex.
+  if (!index_kernels::Contains(indices, MaskOf(key), *key.reset_index) &&
+      !index_kernels::Contains(indices, UINT32_MAX, UINT32_MAX)) {
+    return true;
+  }
   uint32_t* const output = RequestOutput<uint32_t>(key, entry);
   if (!output) return false;
   // A host of 24 bits would cut off a part of an index that is still swapped.

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "graphics/shared_memory/testing/recording_shared_memory.h"
+#include "testing/assemble.h"
 #include "testing/captured_log.h"
 #include "testing/draw_test.h"
 #include "testing/long_tests.h"
@@ -15,41 +16,6 @@ namespace {
 using enum xenos::PrimitiveType;
 using Type = xenos::PrimitiveType;
 using HostDraw = PrimitiveProcessor::HostDraw;
-using Vertices = std::vector<uint32_t>;
-using Primitives = std::vector<Vertices>;
-
-constexpr uint32_t kCut = 0xFFFFFFFF;  // Among vertices, which have 24 bits.
-
-// Quads come out as two triangles.
-void AssembleRun(Type type, const Vertices& v, Primitives& out) {
-  for (size_t i = 0; i < v.size(); ++i) {
-    const bool is_line = type == kLineStrip || type == kLineLoop || (type == kLineList && i % 2);
-    const bool is_third = (type == kTriangleList || type == kRectangleList) && i % 3 == 2;
-    if (type == kPointList) out.push_back({v[i]});
-    if (is_line && i >= 1) out.push_back({v[i - 1], v[i]});
-    if (type == kLineLoop && i >= 1 && i + 1 == v.size()) out.push_back({v[i], v[0]});
-    if (is_third || (type == kTriangleStrip && i >= 2)) out.push_back({v[i - 2], v[i - 1], v[i]});
-    if (type == kTriangleFan && i >= 2) out.push_back({v[i - 1], v[i], v[0]});
-    if (type == kQuadList && i % 4 == 3) {
-      out.push_back({v[i - 3], v[i - 2], v[i - 1]});
-      out.push_back({v[i - 3], v[i - 1], v[i]});
-    }
-  }
-}
-
-Primitives Assemble(Type type, const Vertices& vertices) {
-  Primitives primitives;
-  Vertices run;
-  for (const uint32_t vertex : vertices) {
-    if (vertex == kCut) {
-      AssembleRun(type, std::exchange(run, {}), primitives);
-    } else {
-      run.push_back(vertex);
-    }
-  }
-  AssembleRun(type, run, primitives);
-  return primitives;
-}
 
 uint32_t Load(const uint8_t* buffer, uint32_t size, uint32_t position) {
   uint32_t index = 0;
@@ -144,9 +110,8 @@ class PrimitiveModelTest : public DrawTest {
     for (uint32_t& index : indices) {
       index = random_() % 0xFFF0 | (random_() % 0xFF) << 16;
       if (has_resets && random_() % 6 == 0) index = reset_index;
-      if (has_all_ones && random_() % 20 == 0) index = 0xFFFF;
-      // All of 32 ones would cut the host's strip whatever the reset index.
-      index = size == 2 ? index & 0xFFFF : index | (random_() % 0xFF) << 24;
+      if (has_all_ones && random_() % 20 == 0) index = 0xFFFFFF;
+      index = size == 2 ? index & 0xFFFF : index | (random_() | 0xFC) << 24;
     }
     return indices;
   }

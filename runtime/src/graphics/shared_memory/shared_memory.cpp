@@ -231,6 +231,7 @@ void SharedMemory::PrepareForTraceDownload() {
     uploaded.set_word(index, valid().word(index) & ~gpu_written_.word(index));
     valid().set_word(index, gpu_written_.word(index));
   }
+  dirty_groups_ = kAllGroups;  // The spare buffer still calls the uploaded pages valid.
   uploaded.ForEachRun(all_pages(), true, [&](BitRun pages) { FireWatches(pages, false); });
   gpu_written_.ForEachRun(all_pages(), true, [&](BitRun pages) {
     if (EnsureHostGpuMemoryAllocated(RangeOf(pages))) {

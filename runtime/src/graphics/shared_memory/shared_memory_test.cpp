@@ -210,5 +210,15 @@ TEST_F(SharedMemoryTest, TraceDownloadsAreTheGpuWrittenPagesAndTheRestIsInvalida
   EXPECT_EQ(Request(kBlock, 200 * kPage), (Runs{{kFirst, 60}, {kFirst + 70, 130}}));
 }
 
+TEST_F(SharedMemoryTest, NoSnapshotHidesAPageFromATrace) {
+  Request(kBlock, kPage);
+  shared_.RangeWrittenByGpu(0, 1);
+  shared_.UpdateValidPageSnapshot();
+  shared_.PrepareForTraceDownload();
+  shared_.RangeWrittenByGpu(kPage, 1);
+  shared_.UpdateValidPageSnapshot();
+  EXPECT_EQ(Request(kBlock, kPage), (Runs{{kFirst, 1}}));
+}
+
 }  // namespace
 }  // namespace orvane::graphics

@@ -3,11 +3,14 @@
 #include <orvane/ui/d3d12/d3d12_upload_buffer_pool.h>
 
 #include <algorithm>
+#include <random>
 
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
+#include "graphics/primitives/testing/assemble.h"
 #include "testing/captured_log.h"
+#include "testing/long_tests.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -69,6 +72,59 @@ TEST_P(Draws, EveryKindOfPrimitiveCoversItsSquare) {
                 Paint([](int x, int y) { return x / 16 == 1 && y / 16 == 1 ? kRed : kBlack; }))
           << static_cast<int>(primitive) << " indexed " << is_indexed;
     }
+  }
+}
+
+// Random indices of every kind, against a plain list of the vertices that they stand for.
+TEST_P(Draws, IndicesPickTheirVertices) {
+  using enum PrimitiveType;
+  constexpr PrimitiveType kTypes[] = {kPointList,    kLineList,      kLineStrip,  kLineLoop,
+                                      kTriangleList, kTriangleStrip, kTriangleFan};
+  constexpr PrimitiveType kListOf[] = {kPointList, kLineList, kTriangleList};
+  constexpr uint32_t kResetIndices[] = {0xFFFF, 20};
+  std::mt19937 random(1);
+  const auto pick = [&](size_t count) { return static_cast<uint32_t>(random() % count); };
+  const auto coordinate = [&] { return static_cast<float>(pick(1000)) / 500 - 1; };
+  for (int round = 0; round < testing::Rounds(70, 1000); ++round) {
+    const PrimitiveType type = kTypes[round % std::size(kTypes)];
+    std::vector<cmd::Vertex> vertices(32);
+    for (cmd::Vertex& vertex : vertices)
+      vertex = {{coordinate(), coordinate(), 0, 1}, {0.1f, 0, 0, 0}};  // which adds up
+    const cmd::IndexRange range = {pick(2) ? 3u : 0xFFFFFCu, pick(8), 31 - pick(8)};
+    const cmd::Rasterizer resetting = {.reset_index = kResetIndices[pick(2)]};
+    const bool has_resets = pick(2);
+    const bool can_reset = type != kPointList && type != kLineList && type != kTriangleList;
+
+    std::vector<uint32_t> indices(pick(16)), picked;
+    for (uint32_t& index : indices) {
+      index = pick(5) ? 4 + pick(24) : kResetIndices[pick(2)];
+      picked.push_back(has_resets && can_reset && index == resetting.reset_index
+                           ? kCut
+                           : std::clamp((index + range.offset) & 0xFFFFFF, range.min, range.max));
+    }
+    std::vector<cmd::Vertex> list;
+    size_t corners = 1;
+    for (const Vertices& primitive : Assemble(type, picked)) {
+      corners = primitive.size();
+      for (const uint32_t vertex : primitive) list.push_back(vertices[vertex]);
+    }
+
+    const cmd::Blend add = {.source = xenos::BlendFactor::kOne, .dest = xenos::BlendFactor::kOne};
+    scene = BeginScene(gpu.arena()).Set(add);
+    if (!list.empty()) scene.DrawVertices(list, kListOf[corners - 1]);
+    const std::vector<uint32_t> expected = Finish(scene);
+
+    const cmd::IndexBuffer buffer =
+        pick(2)
+            ? gpu.arena().PutIndices32(indices, xenos::Endian{pick(4)})
+            : gpu.arena().PutIndices16({indices.begin(), indices.end()}, xenos::Endian{pick(2)});
+    scene = BeginScene(gpu.arena())
+                .Set(add)
+                .Set(gpu.arena().PutVertices(vertices))
+                .Set(range)
+                .Set(has_resets ? resetting : cmd::Rasterizer{})
+                .Draw({.primitive = type, .indices = buffer});
+    ASSERT_EQ(Finish(scene), expected) << round;
   }
 }
 
