@@ -119,7 +119,8 @@ BOOL ShowWindow(HWND handle, int command) {
     LockedWindow window(handle);
     if (!window) return was_visible;
     before.emplace(*window);
-    had_focus = desktop().focus == handle;
+    // Or will have it with the next message, which then finds the window hidden.
+    had_focus = desktop().focus == handle || desktop().focus_reported == handle;
     if (show) {
       window->style |= WS_VISIBLE;
       window->knows_its_place = true;

@@ -207,6 +207,17 @@ TEST(Input, HeldKeysAreReleasedWhenTheFocusGoes) {
   ReportKeysReleased();
 }
 
+TEST(Input, NoKeyStaysDownWithAWindowThatGoesBeforeItHasTheFocus) {
+  {
+    Recorder window(WM_NULL, WM_NULL);
+    ShowWindow(window.handle(), SW_SHOWNA);
+    ReportFocus(window.handle());
+    ReportKey({.key = VK_SHIFT});
+  }
+  ReportKeysReleased();
+  EXPECT_EQ(GetKeyState(VK_SHIFT), 0);
+}
+
 TEST(Input, ReportsKeepTheirOrderAndWaitForNobody) {
   Recorder window(WM_SIZE, WM_MOUSELAST);
   ShowWindow(window.handle(), SW_SHOWNA);

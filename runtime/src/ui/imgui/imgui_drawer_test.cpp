@@ -210,6 +210,18 @@ TEST_F(ImGuiDrawerTest, MessageBoxWithoutATitleGoesWhenConfirmed) {
   EXPECT_TRUE(window_.Has("text 61"));
 }
 
+TEST_F(ImGuiDrawerTest, MessageBoxesAreShownOneAfterTheOther) {
+  constexpr const char* kTitles[] = {"Twice", "Twice", "Once"};
+  for (const char* const title : kTitles) MessageBoxDialog::Show(&drawer_, title, "Text");
+  for (const char* const title : kTitles) {
+    Settle();
+    const ImGuiWindow& box = WindowWith(title);
+    EXPECT_TRUE(box.Active);
+    Click({box.Rect().Min.x + 15, box.Rect().Max.y - 15});
+  }
+  EXPECT_FALSE(drawer_.WantsMouse());
+}
+
 TEST(ImGuiKeys, EveryKeyFindsItsCodeAgain) {
   int count = 0;
   for (uint16_t code = 0; code < 256; ++code) {

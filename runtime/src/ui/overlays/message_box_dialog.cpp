@@ -16,7 +16,16 @@ MessageBoxDialog::MessageBoxDialog(ImGuiDrawer* drawer, std::string title, std::
       body_(std::move(body)) {}
 
 void MessageBoxDialog::OnDraw(ImGuiIO&) {
-  if (!std::exchange(has_opened_, true)) ImGui::OpenPopup(popup_name_.c_str());
+  if (!has_opened_) {
+    // Opening it would close another popup, perhaps a message that nobody has read yet. The frame
+    // that ends that one still has its click, and its window if the titles are equal.
+    constexpr ImGuiPopupFlags kAnyPopup =
+        ImGuiPopupFlags_AnyPopupId | ImGuiPopupFlags_AnyPopupLevel;
+    const bool is_blocked = ImGui::IsPopupOpen("", kAnyPopup);
+    if (std::exchange(was_blocked_, is_blocked) || is_blocked) return;
+    has_opened_ = true;
+    ImGui::OpenPopup(popup_name_.c_str());
+  }
   if (!ImGui::BeginPopupModal(popup_name_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
     Close();
     return;

@@ -180,6 +180,7 @@ TEST_F(PresenterTest, DrawersChangeTheSetWhileTheyDraw) {
     presenter_.AddUIDrawerFromUIThread(&equal, 5);
     presenter_.AddUIDrawerFromUIThread(&below, 1);
     presenter_.RemoveUIDrawerFromUIThread(&gone);
+    if (order == "D") presenter_.RemoveUIDrawerFromUIThread(&drawer_);
     presenter_.AddUIDrawerFromUIThread(&drawer_, 7);  // not twice in one pass for that
   };
   presenter_.AddUIDrawerFromUIThread(&gone, 6);

@@ -1,17 +1,16 @@
 #include "ui/presenter/ui_drawer_set.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace orvane::ui {
 
 bool UIDrawerSet::Add(UIDrawer* drawer, size_t z_order) {
-  Entry entry{drawer};
   if (const auto found = Find(drawer); found != entries_.end()) {
     if (found->first.z_order == z_order) return false;
-    entry = found->second;
     entries_.erase(found);
   }
-  entries_.emplace(Place{z_order, ++last_serial_}, entry);
+  entries_.emplace(Place{z_order, ++last_serial_}, drawer);
   return true;
 }
 
@@ -23,19 +22,19 @@ bool UIDrawerSet::Remove(UIDrawer* drawer) {
 }
 
 void UIDrawerSet::Draw(UIDrawContext& context) {
-  ++pass_;
+  std::vector<UIDrawer*> drawn;  // among them those that have left, and may come back
   for (auto next = entries_.begin(); next != entries_.end();) {
-    const Place place = next->first;
-    if (Entry& entry = next->second; entry.last_pass != pass_) {
-      entry.last_pass = pass_;
-      entry.drawer->Draw(context);
+    const auto [place, drawer] = *next;
+    if (std::ranges::find(drawn, drawer) == drawn.end()) {
+      drawn.push_back(drawer);
+      drawer->Draw(context);
     }
     next = entries_.upper_bound(place);
   }
 }
 
 UIDrawerSet::Entries::iterator UIDrawerSet::Find(const UIDrawer* drawer) {
-  return std::ranges::find(entries_, drawer, [](const auto& entry) { return entry.second.drawer; });
+  return std::ranges::find(entries_, drawer, &Entries::value_type::second);
 }
 
 }  // namespace orvane::ui

@@ -28,17 +28,12 @@ class UIDrawerSet {
     uint64_t serial;
     auto operator<=>(const Place&) const = default;
   };
-  struct Entry {
-    UIDrawer* drawer;
-    uint64_t last_pass = 0;
-  };
-  using Entries = std::map<Place, Entry>;
+  using Entries = std::map<Place, UIDrawer*>;
 
   Entries::iterator Find(const UIDrawer* drawer);
 
   Entries entries_;
   uint64_t last_serial_ = 0;
-  uint64_t pass_ = 0;
 };
 
 }  // namespace orvane::ui

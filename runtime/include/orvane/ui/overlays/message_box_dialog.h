@@ -1,4 +1,4 @@
-// A text that the user has to confirm. It owns itself.
+// A text that the user has to confirm. It owns itself, and waits while another popup is open.
 #pragma once
 
 #include <orvane/ui/imgui_dialog.h>
@@ -18,6 +18,7 @@ class MessageBoxDialog final : public ImGuiDialog {
 
   const std::string popup_name_;
   std::string body_;
+  bool was_blocked_ = false;
   bool has_opened_ = false;
 };
 
