@@ -15,12 +15,12 @@ namespace fs = std::filesystem;
 
 // What went wrong, or an empty text.
 std::u16string WriteEntry(const fs::path& output_folder, const std::u16string& entry_path,
-                          const std::vector<uint8_t>& bytes) {
-  const fs::path target = output_folder / ToHostPath(entry_path);
-  const std::optional<fs::path> folder = CreateFolders(target.parent_path());
-  if (!folder) return u"Could not create a folder for " + entry_path;
-  orvane::FileReplacement file(*folder / target.filename(),
-                               {.temporary_suffix = ".extracting", .follow_link = false});
+                          const std::vector<uint8_t>& bytes, FilePlaces& places) {
+  const std::optional<fs::path> place = places.Find(output_folder / ToHostPath(entry_path));
+  if (!place) return u"Could not create a folder for " + entry_path;
+  orvane::FileReplacement file(
+      *place,
+      {.temporary_suffix = ".extracting", .follow_link = false, .is_spelt_as_on_disk = true});
   if (!file.is_open()) return u"Could not create " + entry_path;
   file.Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   if (!file.Flush()) return u"Failed writing " + entry_path;
@@ -41,12 +41,14 @@ CpkExtractResult ExtractCpkArchive(const fs::path& archive_path, const fs::path&
 
   launcher::cpk::Progress progress{.files_total = listing.entries.size()};
   for (const CpkEntry& entry : listing.entries) progress.bytes_total += entry.extracted_size;
+  FilePlaces places;
   std::u16string error;
   for (const CpkEntry& entry : listing.entries) {
     progress.current_file = entry.path;
     if (on_progress) on_progress(progress);
     const CpkContent content = ReadCpkEntry(archive, entry);
-    error = content.error.empty() ? WriteEntry(*folder, entry.path, content.bytes) : content.error;
+    error = content.error.empty() ? WriteEntry(*folder, entry.path, content.bytes, places)
+                                  : content.error;
     if (!error.empty()) break;
     ++progress.files_done;
     progress.bytes_done += content.bytes.size();

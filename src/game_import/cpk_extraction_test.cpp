@@ -99,6 +99,13 @@ TEST_F(CpkExtraction, NothingAppearsOutsideAndNoLinkIsFollowed) {
                                                 {"x/y/out/Dir/b", "3"}}));
 }
 
+TEST_F(CpkExtraction, ANameInAnotherCaseIsTheSameFile) {
+  WriteTree(output_, {{"Old", "old"}, {"both", "old"}, {"BOTH", "old"}});
+  EXPECT_TRUE(Extract(Pack({{"NEW", "1"}, {"both", "2"}, {"new", "3"}, {"oLD", "4"}})).ok);
+  EXPECT_EQ(ReadTree(output_),
+            (FileTree{{"BOTH", "old"}, {"NEW", "3"}, {"Old", "4"}, {"both", "2"}}));
+}
+
 TEST_F(CpkExtraction, SaysWhichStepFailedAndLeavesNoPartOfAFile) {
   const struct {
     const char* obstacle;

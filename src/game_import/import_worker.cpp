@@ -63,6 +63,7 @@ class Importer {
     if (!installation) return Fail(u"Could not create the selected installation folder");
     installation_ = *installation;
 
+    FilePlaces places;
     uint64_t copied = 0;
     for (const SourceItem& item : source.items) {
       if (item.is_folder) {
@@ -70,7 +71,7 @@ class Importer {
         continue;
       }
       SetImportStage(state_, u"Copying " + TextOf(item.path));
-      if (!CopyGameFile(job_.source_folder / item.path, installation_ / item.path))
+      if (!CopyGameFile(job_.source_folder / item.path, installation_ / item.path, places))
         return FailCopying(item.path);
       copied += item.size;
       state_.import_progress =

@@ -44,11 +44,14 @@ bool IsSameName(const fs::path& a, const fs::path& b) {
   return CompareNames(a, b) == CSTR_EQUAL;
 }
 
-struct NameOrder {
-  bool operator()(const fs::path& a, const fs::path& b) const {
-    return CompareNames(a, b) == CSTR_LESS_THAN;
+// In the order of their bytes.
+std::set<fs::path> ListNames(const fs::path& folder, std::error_code& error) {
+  std::set<fs::path> names;
+  for (fs::directory_iterator at(folder, error); !error && at != end(at); at.increment(error)) {
+    names.insert(at->path().filename());
   }
-};
+  return names;
+}
 
 template <typename Equality = std::equal_to<>>
 bool BeginsWith(const fs::path& path, const fs::path& start, Equality is_same = {}) {
@@ -77,12 +80,8 @@ class SourceWalk {
   bool AddContent(const fs::path& folder) {
     const fs::path resolved = Resolve(root_ / folder);
     if (LeadsInACircle(resolved)) return FailAt(folder);
-    std::set<fs::path> names;
     std::error_code error;
-    for (fs::directory_iterator at(root_ / folder, error); !error && at != end(at);
-         at.increment(error)) {
-      names.insert(at->path().filename());
-    }
+    const std::set<fs::path> names = ListNames(root_ / folder, error);
     // Without the root there is nothing to import.
     if (error && (folder.empty() || error != std::errc::permission_denied)) return FailAt(folder);
 
@@ -135,12 +134,32 @@ std::optional<fs::path> CreateFolders(const fs::path& folder) {
   return spelt;
 }
 
-bool CopyGameFile(const fs::path& source, const fs::path& target) {
+bool NameOrder::operator()(const fs::path& a, const fs::path& b) const {
+  return CompareNames(a, b) == CSTR_LESS_THAN;
+}
+
+std::optional<fs::path> FilePlaces::Find(const fs::path& file) {
+  const std::optional<fs::path> folder = CreateFolders(file.parent_path());
+  if (!folder) return std::nullopt;
+  std::error_code error;
+  const auto [found, is_new] = names_by_folder_.try_emplace(*folder);
+  auto& names = found->second;
+  if (is_new) {
+    const std::set<fs::path> listed = ListNames(*folder, error);
+    names = {listed.begin(), listed.end()};
+  }
+  // Among names that differ only in case, the exact one wins.
+  const fs::path exact = *folder / file.filename();
+  if (fs::exists(fs::symlink_status(exact, error))) return exact;
+  return *folder / *names.insert(file.filename()).first;
+}
+
+bool CopyGameFile(const fs::path& source, const fs::path& target, FilePlaces& places) {
   std::ifstream input(source, std::ios::binary);
-  const std::optional<fs::path> folder = CreateFolders(target.parent_path());
-  if (!input || !folder) return false;
-  orvane::FileReplacement output(*folder / target.filename(),
-                                 {.temporary_suffix = ".copying", .follow_link = false});
+  const std::optional<fs::path> place = places.Find(target);
+  if (!input || !place) return false;
+  orvane::FileReplacement output(
+      *place, {.temporary_suffix = ".copying", .follow_link = false, .is_spelt_as_on_disk = true});
   const auto block = std::make_unique_for_overwrite<char[]>(kCopyBlockSize);
   while (input && output.error().empty()) {
     input.read(block.get(), kCopyBlockSize);

@@ -262,7 +262,8 @@ TEST_F(MenuStateTest, BacksUpTheActivePlayersSaveAndOverwritesNothing) {
   EXPECT_EQ(Send({kAccept}), "! NO VEYRA SAVE FOUND");
   EXPECT_FALSE(exists(backups));
 
-  for (const char* other : {"0000000000000001", "FFFFFFFFFFFFFFFF"}) put(other, "PYRAL_K.S", "old");
+  put("0000000000000001", "PYRAL_K.S", "old");
+  for (const char* other : {"2", "3", "4", "5", "6", "7"}) put(other, "PYRAL_K.S", "another");
   WriteText(backups, "no folder");
   EXPECT_EQ(Send({kAccept}), "! BACKUP FOLDER FAILED");
   remove(backups);

@@ -15,17 +15,21 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view kSaveName = "PYRAL_K.S";
 
+bool IsSave(const fs::directory_entry& entry) {
+  std::error_code ignored;
+  return entry.path().filename() == kSaveName && fs::is_regular_file(entry.symlink_status(ignored));
+}
+
+// The first by name, since the disk's order is chance.
 std::optional<fs::path> FindSaveBelow(const fs::path& folder) {
+  std::optional<fs::path> first;
   std::error_code error;
-  fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied,
-                                         error);
-  for (; !error && entry != fs::end(entry); entry.increment(error)) {
-    if (std::error_code ignored; entry->path().filename() == kSaveName &&
-                                 fs::is_regular_file(entry->symlink_status(ignored))) {
-      return entry->path();
-    }
+  fs::recursive_directory_iterator walk(folder, fs::directory_options::skip_permission_denied,
+                                        error);
+  for (; !error && walk != fs::end(walk); walk.increment(error)) {
+    if (IsSave(*walk) && (!first || walk->path() < *first)) first = walk->path();
   }
-  return std::nullopt;
+  return first;
 }
 
 std::optional<fs::path> FindSave(const fs::path& root) {

@@ -53,6 +53,11 @@ bool IsValid(const ProfileIdentity& identity) {
          identity.xuid != UserProfile::kFallbackXuid;
 }
 
+bool HoldsValidProfile(const toml::table& table) {
+  return IsValid({.name = table[kNameKey].value_or(std::string()),
+                  .xuid = ParseXuid(table[kXuidKey].value_or(std::string())).value_or(0)});
+}
+
 // Only the profile's own keys count: the file may have come with somebody else's saves.
 void ApplyProfileFile(const fs::path& path) {
   const orvane::TomlDocument document = orvane::ReadTomlFile(path);
@@ -81,13 +86,17 @@ std::string Store(const fs::path& save_root, const ProfileIdentity& identity) {
   fs::create_directories(save_root, error);
   if (error) return "Could not create the saves folder: " + error.message();
 
-  orvane::FileReplacement file(save_root / kProfileFile);
+  orvane::FileReplacement file(orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile));
   if (!file.is_open() || fs::is_directory(file.target(), error)) {
     return "Could not write saves/profile.toml.";
   }
   file.Write(fmt::format(
       "# Tavric Veyra Recomp player profile\n{} = \"{}\"\n{} = \"{}\"\n{} = \"{}\"\n", kNameKey,
       identity.name, kXuidKey, FormatId(identity.xuid), kMachineKey, identity.machine_id));
+  // One with a typing error still tells which saves were the player's.
+  if (!HoldsValidProfile(orvane::ReadTomlFile(file.target()).table)) {
+    file.KeepOldFile(".unreadable");
+  }
   return file.Commit() ? "" : "Could not finish writing saves/profile.toml.";
 }
 
@@ -100,7 +109,6 @@ bool Activate(const ProfileIdentity& identity) {
 }  // namespace
 
 std::optional<ProfileIdentity> LoadProfileIdentity(const fs::path& save_root) {
-  // Saving ignores case, and would replace a profile that was missed here.
   const fs::path path = orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile);
   if (!fs::is_regular_file(path)) return std::nullopt;
   ApplyProfileFile(path);

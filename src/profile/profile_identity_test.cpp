@@ -89,6 +89,18 @@ TEST_F(Profile, AnInvalidOneIsIgnored) {
   }
 }
 
+TEST_F(Profile, AnInvalidOneIsKeptBesideTheNewOne) {
+  const std::string text = Text("J\xC3\xB6rg", "B13E000000000001");
+  WriteText(file_, text);
+  EXPECT_EQ(LoadProfileIdentity(saves_.path()), std::nullopt);
+  const ProfileIdentity identity = CreateProfileIdentity(saves_.path(), "");
+  for (int start = 0; start < 2; ++start) {
+    ASSERT_TRUE(SaveAndActivateProfileIdentity(saves_.path(), identity, nullptr));
+    EXPECT_EQ(ReadText(saves_ / "profile.toml.unreadable"), text);
+    EXPECT_EQ(LoadProfileIdentity(saves_.path()), identity);
+  }
+}
+
 TEST_F(Profile, ItsFileSetsNoOtherVariable) {
   WriteText(file_, Text("Bo", "0xb13e0000000000ab") + "log_noisy = true\ngame_mods_root = \"/\"\n");
   EXPECT_EQ(LoadProfileIdentity(saves_.path()),

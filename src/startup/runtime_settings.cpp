@@ -58,7 +58,8 @@ bool IsSwitchedOff(std::string_view name) {
 
 void SetUpModsFolder(const std::filesystem::path& program_folder) {
   constexpr std::string_view kVariable = "game_mods_root";
-  const std::filesystem::path folder = program_folder / "mods" / "loose";
+  const std::filesystem::path folder =
+      orvane::filesystem::SpellAsOnDisk(program_folder / "mods" / "loose");
   const std::string name = orvane::filesystem::PathToUtf8(folder);
   std::error_code error;
   if (IsSwitchedOff("veyra_mods_enabled")) {

@@ -162,6 +162,15 @@ TEST(ModsFolder, AnotherOneStaysWhenOursIsNotUsed) {
   EXPECT_EQ(GetFlagValue("game_mods_root"), "/elsewhere");
 }
 
+TEST(ModsFolder, IsTheOneThatIsThereInWhateverCase) {
+  const TempFolder program;
+  MakeFiles(program, {"Mods/Loose/data/x"});
+  SetFlagByName("veyra_mods_enabled", "true");
+  SetUpModsFolder(program.path());
+  EXPECT_EQ(GetFlagValue("game_mods_root"), (program / "Mods/Loose").string());
+  EXPECT_FALSE(fs::exists(program / "mods"));
+}
+
 TEST(DiagnosticModes, NeedTheHiddenOne) {
   setenv("PYRAL_RECOMP_DEBUG_AUTOPILOT", "false", true);
   setenv("PYRAL_RECOMP_DEBUG_OPEN_MENU", "0", true);

@@ -4,6 +4,7 @@
 #include <winbase.h>
 #include <winerror.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <condition_variable>
 #include <mutex>
@@ -41,6 +42,15 @@ Claims& claims() {
   return *claims;
 }
 
+// The name may already be as long as a disk takes it.
+std::filesystem::path TemporaryFor(const std::filesystem::path& target, std::string_view suffix) {
+  constexpr size_t kLongestName = 255;
+  std::string name = target.filename().string();
+  size_t kept = std::min(name.size(), kLongestName - suffix.size());
+  while (kept < name.size() && (name[kept] & 0xC0) == 0x80) --kept;  // only whole characters
+  return target.parent_path() / name.replace(kept, name.npos, suffix);
+}
+
 std::string StreamErrorText() {
   return std::generic_category().message(errno ? errno : EIO);
 }
@@ -64,14 +74,13 @@ std::string MoveErrorText(DWORD error) {
 FileReplacement::FileReplacement(const std::filesystem::path& path) : FileReplacement(path, {}) {}
 
 FileReplacement::FileReplacement(const std::filesystem::path& path, const Options& options)
-    : target_(path) {
+    : is_spelt_as_on_disk_(options.is_spelt_as_on_disk), target_(path) {
   std::error_code error;
   if (options.follow_link && std::filesystem::is_symlink(path, error)) {
     const std::filesystem::path linked = std::filesystem::canonical(path, error);
     if (!error) target_ = linked;
   }
-  temporary_ = target_;
-  temporary_ += options.temporary_suffix;
+  temporary_ = TemporaryFor(target_, options.temporary_suffix);
   claims().Take(temporary_);
   if (std::filesystem::is_symlink(temporary_, error)) std::filesystem::remove(temporary_, error);
   stream_.open(temporary_, std::ios::binary | std::ios::trunc);
@@ -119,8 +128,9 @@ std::filesystem::path FileReplacement::KeepOldFile(std::string_view suffix) {
 
 bool FileReplacement::Commit() {
   stream_.close();
+  const auto target = (is_spelt_as_on_disk_ ? u"\\\\?\\" : u"") + WidePath(target_);
   const bool is_committed =
-      CheckStream() && (MoveFileExW(WidePath(temporary_).c_str(), WidePath(target_).c_str(),
+      CheckStream() && (MoveFileExW(WidePath(temporary_).c_str(), target.c_str(),
                                     MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH) ||
                         Fail(MoveErrorText(GetLastError())));
   std::error_code ignored;

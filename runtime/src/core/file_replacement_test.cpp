@@ -29,6 +29,17 @@ TEST(FileReplacement, TakesEffectAsAWholeOrNotAtAll) {
   EXPECT_FALSE(exists(folder / "file.tmp"));
 }
 
+TEST(FileReplacement, TakesTheLongestName) {
+  const TempFolder folder;
+  std::string name;
+  while (name.size() < 254) name += "ä";
+  name += "a";
+  FileReplacement replacement(folder / name);
+  replacement.Write("new");
+  EXPECT_TRUE(replacement.Commit()) << replacement.error();
+  EXPECT_EQ(ReadText(folder / name), "new");
+}
+
 TEST(FileReplacement, WritesThroughLinks) {
   const TempFolder folder;
   WriteText(folder / "file", "old");

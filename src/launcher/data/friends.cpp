@@ -1,5 +1,7 @@
 #include "launcher/data/friends.h"
 
+#include <orvane/platform/filesystem.h>
+
 #include <algorithm>
 #include <functional>
 
@@ -146,7 +148,8 @@ void EnsureSocialFolders(const fs::path& social_folder) {
 
 void SeedSampleFriends(const fs::path& social_folder) {
   std::error_code ignored;
-  const fs::file_status status = fs::status(social_folder / kFriendsFile, ignored);
+  const fs::file_status status =
+      fs::status(orvane::filesystem::SpellAsOnDisk(social_folder / kFriendsFile), ignored);
   // When the query fails, a list may well be there.
   if (!fs::status_known(status) || fs::is_regular_file(status)) return;
   (void)SaveFriends(social_folder, SampleFriends());

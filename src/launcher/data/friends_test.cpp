@@ -29,6 +29,13 @@ TEST(Friends, SamplesComeOnceAndAreRanked) {
   }
 }
 
+TEST(Friends, AListInAnotherCaseIsNotReplacedBySamples) {
+  const TempFolder folder;
+  WriteText(folder / "Friends.toml", "friends = [{gamertag = 'Bo'}]");
+  SeedSampleFriends(folder.path());
+  ASSERT_EQ(LoadFriends(folder.path()).size(), 1u);
+}
+
 TEST(Friends, AListThatCannotBeQueriedIsNeitherReadNorReplaced) {
   const TempFolder folder;
   fs::create_symlink("friends.toml", folder / "friends.toml");

@@ -67,10 +67,12 @@ std::optional<fs::path> FindActiveSave(const fs::path& saves, std::optional<uint
   std::error_code error;
   if (!fs::is_directory(fs::symlink_status(root, error))) return std::nullopt;
   fs::recursive_directory_iterator walk(root, fs::directory_options::skip_permission_denied, error);
+  // By name, since the disk's order is chance: a copy that the player keeps beside it comes later.
+  std::optional<fs::path> first;
   for (; !error && walk != end(walk); walk.increment(error)) {
-    if (IsSave(*walk)) return walk->path();
+    if (IsSave(*walk) && (!first || walk->path() < *first)) first = walk->path();
   }
-  return std::nullopt;
+  return first;
 }
 
 std::optional<std::string> ReadSave(const fs::path& path) {

@@ -65,6 +65,17 @@ TEST(SaveUnlock, ChangesOnlyTheTablesBytesAndTheMoneyAfterABackup) {
   EXPECT_TRUE(ReadText(std::ranges::min(backups)) == original);
 }
 
+TEST(SaveUnlock, OfSeveralSavesTheFirstByNameIsTheActiveOne) {
+  const Player player;
+  const fs::path slot = player.save.parent_path();
+  const std::string before = ReadText(player.save);
+  for (const char* copy : {" - Copy", " - Copy (2)", "2", ".old", "_", "a", "b", "c"}) {
+    fs::copy(slot, slot.string() + copy);
+  }
+  ASSERT_EQ(UnlockActiveSave(player.folder.path(), player.data), kUnlocked);
+  EXPECT_TRUE(ReadText(player.save) != before);
+}
+
 TEST(SaveUnlock, AnyFailureLeavesTheSaveByteForByte) {
   const struct {
     int line;

@@ -123,7 +123,7 @@ bool CollectLauncherSettings(const fs::path& program_folder, const Settings& set
   StoreSettings(settings, table);
   for (const char* folder : {"mods/loose", "local/replays", "achievements"}) {
     std::error_code ignored;
-    fs::create_directories(program_folder / folder, ignored);
+    fs::create_directories(orvane::filesystem::SpellAsOnDisk(program_folder / folder), ignored);
   }
   return UpdateLauncherFile(program_folder) &&
          WriteSettingsFile(program_folder / kConfigFile, table);

@@ -44,8 +44,10 @@ TEST(SettingsFiles, ReadsEveryValueIntoItsRange) {
 TEST(SettingsFiles, AreFoundWhateverTheirCase) {
   const TempFolder folder;
   WriteText(folder / "Veyra.TOML", "monitor = 2\nother = 7");
+  fs::create_directories(folder / "Mods/Loose");
   ASSERT_TRUE(CollectLauncherSettings(folder.path(), ReadLauncherSettings(folder.path())));
   EXPECT_TRUE(PythonFinds(folder / "Veyra.TOML", R"(t["monitor"] == 2 and t["other"] == 7)"));
+  EXPECT_FALSE(fs::exists(folder / "mods")) << "which would hide the mods in the other";
 }
 
 TEST(SettingsFiles, SavesItsKeysAndKeepsAllOthers) {

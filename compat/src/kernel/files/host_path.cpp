@@ -46,6 +46,8 @@ std::optional<std::string> FindName(const std::string& folder, std::string_view 
 }  // namespace
 
 std::string HostPath(std::u16string_view path) {
+  constexpr std::u16string_view kVerbatim = u"\\\\?\\";
+  if (path.starts_with(kVerbatim)) return ToUtf8(path.substr(kVerbatim.size()));
   std::string text = ToUtf8(path);
   std::ranges::replace(text, '\\', '/');
   if (Exists(text)) return text;

@@ -9,7 +9,7 @@
 namespace compat {
 
 // The path as the host spells it, as far as it exists; the rest as it was given. Among names that
-// differ in case only, the exact one wins.
+// differ in case only, the exact one wins. What follows "\\?\" goes to the host unchanged.
 std::string HostPath(std::u16string_view path);
 
 // Below, equal to or above 0, without regard to case.

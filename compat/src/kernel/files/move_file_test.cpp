@@ -33,6 +33,11 @@ TEST_F(MoveFileTest, ReplacesOnlyWhenAsked) {
   EXPECT_EQ(Move("folder\\moved", "none\\old", kReplace), ERROR_PATH_NOT_FOUND);
   Write("new", "new");
   EXPECT_EQ(Move("new", "folder", kReplace), ERROR_ACCESS_DENIED);
+
+  Write("OLD", "old");
+  const std::u16string verbatim = u"\\\\?\\" + Path("old");
+  EXPECT_TRUE(MoveFileExW(Path("new").c_str(), verbatim.c_str(), kReplace));
+  EXPECT_EQ(Read("OLD") + Read("old"), "oldnew") << "such a path names nothing in another case";
 }
 
 }  // namespace

@@ -19,6 +19,8 @@ class FileReplacement {
   struct Options {
     std::string_view temporary_suffix = ".tmp";
     bool follow_link = true;  // or else take the link's place
+    // Or else the folder is searched for the name in another case.
+    bool is_spelt_as_on_disk = false;
   };
   FileReplacement(const std::filesystem::path& path, const Options& options);
   ~FileReplacement();  // without a successful Commit the file stays as it was
@@ -45,6 +47,7 @@ class FileReplacement {
   bool Fail(std::string text);
   bool CheckStream();
 
+  const bool is_spelt_as_on_disk_;
   std::filesystem::path target_;
   std::filesystem::path temporary_;
   std::ofstream stream_;
