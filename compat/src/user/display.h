@@ -70,7 +70,7 @@ class Display {
   virtual void Capture(HWND) {}  // null ends it
   virtual void ShowCursor(bool /*show*/) {}
   virtual std::optional<POINT> FindPointer() { return std::nullopt; }
-  virtual void MovePointer(POINT) {}
+  virtual void MovePointer(POINT) {}  // no move from before is reported afterwards
   virtual void Beep() {}
 };
 

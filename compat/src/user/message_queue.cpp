@@ -104,6 +104,13 @@ void MessageQueue::PostQuit(int exit_code) {
   exit_code_ = exit_code;
 }
 
+void MessageQueue::ForgetMoves() {
+  std::lock_guard guard(desktop().lock);
+  std::erase_if(posted_, [](const Posted& posted) {
+    return posted.from == From::kUser && posted.message.message == WM_MOUSEMOVE;
+  });
+}
+
 void MessageQueue::Forget(HWND window) {
   std::erase_if(posted_, [&](const Posted& posted) {
     if (posted.message.hwnd != window) return false;

@@ -31,6 +31,8 @@ class MessageQueue {
   LRESULT Send(HWND window, UINT message, WPARAM wparam, LPARAM lparam);
   // There is something new to look at.
   void Wake();
+  // Moves of the pointer that were not read. It is elsewhere by now.
+  void ForgetMoves();
   // With the desktop's lock held: the window is gone, and with it all that was posted to it.
   void Forget(HWND window);
 

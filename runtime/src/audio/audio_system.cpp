@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "first_few.h"
 
@@ -61,7 +62,10 @@ void AudioSystem::Shutdown() {
   worker_->ReleaseHandle();
   worker_.reset();
   xma_decoder_->Shutdown();
-  for (size_t index = 0; index < clients_.size(); ++index) UnregisterClient(index);
+  for (size_t index = 0; index < clients_.size(); ++index) {
+    UnregisterClient(index);
+    memory_->SystemFree(std::exchange(wrapped_arguments_[index], 0));
+  }
 }
 
 void AudioSystem::WorkerThreadMain() {
@@ -74,8 +78,8 @@ void AudioSystem::WorkerThreadMain() {
       if (index < kMaximumClientCount) CallClient(index);
     } else if (result == thread::WaitResult::kFailed) {
       log::Warn(log::apu_category(), "AudioWorker: WaitAny failed");
-    } else {
-      if (result == thread::WaitResult::kTimeout && call_count_ < 5 && cvars::log_noisy()) {
+    } else if (result == thread::WaitResult::kTimeout) {
+      if (call_count_ < 5 && cvars::log_noisy()) {
         log::Debug(log::apu_category(), "AudioWorker: WaitAny timed out (no semaphore signals)");
       }
       thread::Wait(shutdown_event_.get(), false, kIdleMilliseconds);
@@ -86,7 +90,7 @@ void AudioSystem::WorkerThreadMain() {
 void AudioSystem::CallClient(size_t index) {
   std::unique_lock region(runtime::GetGlobalCriticalMutex());
   const uint32_t callback = clients_[index].callback;
-  const uint64_t argument = clients_[index].wrapped_argument;
+  const uint64_t argument = wrapped_arguments_[index];
   region.unlock();
   if (callback == 0) {
     log::Debug(log::apu_category(),
@@ -120,10 +124,11 @@ X_STATUS AudioSystem::RegisterClient(uint32_t callback, uint32_t callback_argume
 
   std::unique_ptr<AudioDriver> driver = CreateDriver(*semaphores_[index]);
   if (!driver) return X_STATUS_UNSUCCESSFUL;
-  const uint32_t wrapped_argument = memory_->SystemAlloc(sizeof(be_u32), 32);
+  uint32_t& wrapped_argument = wrapped_arguments_[index];
+  if (wrapped_argument == 0) wrapped_argument = memory_->SystemAlloc(sizeof(be_u32), 32);
   if (wrapped_argument == 0) return X_STATUS_NO_MEMORY;
   *memory_->TranslateVirtual<be_u32>(wrapped_argument) = callback_argument;
-  *slot = {std::move(driver), callback, wrapped_argument};
+  *slot = {std::move(driver), callback};
   semaphores_[index]->Release(queue_depth_, nullptr);
   if (out_index) *out_index = index;
   return X_STATUS_SUCCESS;
@@ -132,7 +137,6 @@ X_STATUS AudioSystem::RegisterClient(uint32_t callback, uint32_t callback_argume
 void AudioSystem::UnregisterClient(size_t index) {
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
   if (index >= clients_.size() || !clients_[index].driver) return;
-  memory_->SystemFree(clients_[index].wrapped_argument);
   clients_[index] = {};
   while (thread::Wait(semaphores_[index].get(), false, 0) == thread::WaitResult::kSuccess) {
   }

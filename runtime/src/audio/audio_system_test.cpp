@@ -5,6 +5,7 @@
 #include <orvane/audio/xma/xma_decoder.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
+#include <orvane/platform/clock.h>
 #include <orvane/platform/thread.h>
 
 #include <algorithm>
@@ -153,6 +154,52 @@ TEST_F(AudioSystemTest, WithoutADeviceNobodyIsRegistered) {
   const auto used_pages = UsedPages();
   EXPECT_EQ(audio->RegisterClient(Guest(Count), 0, nullptr), X_STATUS_UNSUCCESSFUL);
   EXPECT_EQ(UsedPages(), used_pages);
+}
+
+TEST_F(AudioSystemTest, AClientMayGoWhileItIsCalled) {
+  const auto used_pages = UsedPages();
+  Start<nop::NopAudioSystem>();
+  const uint32_t leave = Guest([](PPCContext& context, uint8_t* base) {
+    audio->UnregisterClient(0);
+    const uint32_t next = memory().SystemAlloc(4, 32);  // takes what is free
+    Count(context, base);
+    memory().SystemFree(next);
+  });
+  for (uint32_t round = 1; round <= 3; ++round) {
+    ASSERT_EQ(audio->RegisterClient(leave, 1, nullptr), X_STATUS_SUCCESS);
+    Await([&] { return call_counts[0] + call_counts[1] == round; });
+  }
+  system_.reset();
+  EXPECT_EQ(call_counts[1], 3u);
+  EXPECT_EQ(UsedPages(), used_pages);
+}
+
+TEST_F(AudioSystemTest, ProcedureCallsToTheWorkerHoldUpNoSound) {
+  static thread::Semaphore* client_semaphore;
+  struct HandDrivenSystem : AudioSystem {
+    struct Driver : AudioDriver {
+      void SubmitFrame(const AudioFrame&, uint32_t) override {}
+    };
+    explicit HandDrivenSystem(runtime::FunctionDispatcher* dispatcher) : AudioSystem(dispatcher) {}
+    std::unique_ptr<AudioDriver> CreateDriver(thread::Semaphore& semaphore) override {
+      client_semaphore = &semaphore;
+      return std::make_unique<Driver>();
+    }
+  };
+  constexpr uint32_t kFrameCount = 60;
+  Start<HandDrivenSystem>();
+  const uint32_t queue_call = Guest([](PPCContext&, uint8_t*) {
+    XThread::GetCurrentThread()->EnqueueApc(0, 0, 0, 0);
+    ++call_counts[0];
+  });
+  ASSERT_EQ(audio->RegisterClient(queue_call, 0, nullptr), X_STATUS_SUCCESS);
+  const uint64_t start = Clock::QueryHostUptimeMillis();
+  for (uint32_t frame = 8; frame < kFrameCount; ++frame) {
+    Await([&] { return call_counts[0] == frame; });
+    thread::Sleep(2000);  // so that the worker waits again
+    client_semaphore->Release(1, nullptr);
+  }
+  EXPECT_LT(Clock::QueryHostUptimeMillis() - start, 15'000u) << "a pause for each takes 26 s";
 }
 
 TEST_F(AudioSystemTest, ACallbackHasTheDecoderAsLongAsItRuns) {

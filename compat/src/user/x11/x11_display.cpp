@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "open_display.h"
+#include "user/message_queue.h"
 
 namespace compat::x11 {
 namespace {
@@ -147,9 +148,12 @@ std::optional<POINT> X11Display::FindPointer() {
 }
 
 void X11Display::MovePointer(POINT position) {
-  xcb_warp_pointer(connection_->xcb(), XCB_NONE, connection_->root(), 0, 0, 0, 0,
-                   static_cast<int16_t>(position.x), static_cast<int16_t>(position.y));
-  connection_->Flush();
+  const Turn turn(*this);
+  const xcb_void_cookie_t request =
+      xcb_warp_pointer(connection_->xcb(), XCB_NONE, connection_->root(), 0, 0, 0, 0,
+                       static_cast<int16_t>(position.x), static_cast<int16_t>(position.y));
+  pointer_request_ = request.sequence;
+  MessageQueue::OfThisThread()->ForgetMoves();
 }
 
 void X11Display::Beep() {

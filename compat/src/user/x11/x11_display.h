@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "connection.h"
 #include "drop_target.h"
@@ -79,6 +80,8 @@ class X11Display final : public Display {
   uint16_t probe_width_ = 1;
   bool is_probing_ = false;
   bool shows_cursor_ = true;
+  // The number of the request that moves the pointer, until the server tells of a later move.
+  std::optional<uint32_t> pointer_request_;
   MouseReport last_mouse_report_{};
   std::bitset<256> held_buttons_;  // by the server's numbers
   HWND focus_ = nullptr;

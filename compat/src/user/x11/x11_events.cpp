@@ -48,6 +48,9 @@ void X11Display::OnEvent(const xcb_generic_event_t& event) {
       if (As<xcb_enter_notify_event_t>(event).mode != XCB_NOTIFY_MODE_NORMAL) return;
       [[fallthrough]];
     case XCB_MOTION_NOTIFY:
+      if (pointer_request_ && static_cast<int32_t>(event.full_sequence - *pointer_request_) < 0)
+        return;
+      pointer_request_.reset();
       return OnPointer(As<xcb_motion_notify_event_t>(event), WM_MOUSEMOVE);
     case XCB_FOCUS_IN:
     case XCB_FOCUS_OUT:

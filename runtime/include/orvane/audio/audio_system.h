@@ -53,7 +53,6 @@ class AudioSystem : public system::IAudioSystem {
   struct Client {
     std::unique_ptr<AudioDriver> driver;  // null while the slot is free
     uint32_t callback = 0;
-    uint32_t wrapped_argument = 0;
   };
 
   void WorkerThreadMain();
@@ -66,7 +65,11 @@ class AudioSystem : public system::IAudioSystem {
 
   // Each counts the frames that its client may still submit.
   std::array<std::unique_ptr<thread::Semaphore>, kMaximumClientCount> semaphores_;
-  std::array<Client, kMaximumClientCount> clients_;  // guarded by the global critical region
+  // These two are guarded by the global critical region.
+  std::array<Client, kMaximumClientCount> clients_;
+  // Guest addresses of the words that callbacks get. They stay until the shutdown: a client may go
+  // while it is called.
+  std::array<uint32_t, kMaximumClientCount> wrapped_arguments_{};
 
   std::atomic<bool> is_running_ = false;
   const std::unique_ptr<thread::Event> shutdown_event_;

@@ -89,7 +89,7 @@ void XmaContext::Run(Pass& pass) {
     XmaInput input(id_, memory_, data);
     while (frame_.is_pending() || Decode(pass, input)) {
       FlushToOutput(pass);
-      if (!data.has_input() || data.decode_status == kXmaStalled || !pass.has_room()) break;
+      if (!data.has_input() || input.is_stalled() || !pass.has_room()) break;
     }
   } else {
     FlushToOutput(pass);

@@ -231,6 +231,7 @@ TEST_F(XmaContextTest, OddRecordsEndTheirPass) {
       {__LINE__, [](Data data) { data.output_buffer_valid = 0; }, 0},
       {__LINE__, [](Data data) { data.output_block_reserve = 7, data.step_block_count = 15; }, 4},
       {__LINE__, [](Data data) { data.current_input_buffer = 1; }, 31},
+      {__LINE__, [](Data data) { data.decode_status = kXmaStalled; }, 31},  // long ago
       {__LINE__,
        [](Data data) { data.input_buffer_read_offset = data.input_buffer_0_packet_count << 14; }, 0,
        "Invalid packet index"},
@@ -261,11 +262,21 @@ TEST_F(XmaContextTest, OddRecordsEndTheirPass) {
 
 TEST_F(XmaContextTest, PacketsWithoutFramesForUsArePassedOver) {
   for (const uint32_t header : {0x040001FFu, 0x03FFF900u}) {
-    Bytes packets(kPacketSize, 0x55);
-    StoreBigEndian<uint32_t>(packets.data(), header);
+    Bytes foreign(kPacketSize, 0x55);
+    StoreBigEndian<uint32_t>(foreign.data(), header);
+    Bytes packets = foreign;
     Append(packets, mono_stream_.packets);
     Begin(Describe(3, false, 31));
     EXPECT_EQ(Play(packets, 100), DecodeDirectly(mono_frames_, 48000, 1));
+
+    // At the start of the next buffer.
+    packets = mono_stream_.packets;
+    Append(packets, foreign);
+    Append(packets, mono_stream_.packets);
+    std::vector<Frame> twice = mono_frames_;
+    twice.insert(twice.end(), mono_frames_.begin(), mono_frames_.end());
+    Begin(Describe(3, false, 31));
+    EXPECT_EQ(Play(packets, mono_stream_.packet_count()), DecodeDirectly(twice, 48000, 1));
   }
 }
 

@@ -69,6 +69,7 @@ std::span<const uint8_t> XmaInput::TakeFrame() {
       length = BitStream(frame_data, position - XmaPacket::kHeaderBits).Peek(kXmaFrameLengthBits);
     if (!next || length == kXmaNoFurtherFrame) {
       data_.decode_status = kXmaStalled;
+      is_stalled_ = true;
       return {};
     }
   }
@@ -130,12 +131,7 @@ bool XmaInput::FindNextFrameOffset(uint32_t index) {
 void XmaInput::MoveToPacket(uint32_t index) {
   if (FindNextFrameOffset(index)) return;
   EndBuffer();
-  if (!current().is_valid) return;
-  if (const std::optional<uint32_t> first = PacketAt(current(), 0).first_frame()) {
-    data_.input_buffer_read_offset = *first;
-  } else {
-    EndBuffer();
-  }
+  if (current().is_valid && !FindNextFrameOffset(0)) EndBuffer();
 }
 
 // Buffers

@@ -29,6 +29,8 @@ class XmaInput {
   // Moves on, unless the stream stalls. Gives the frame that was passed as a one-frame packet, good
   // until the next call; nothing where there was none.
   std::span<const uint8_t> TakeFrame();
+  // Whether that waited for a buffer in this pass. The record may still tell of an earlier one.
+  bool is_stalled() const { return is_stalled_; }
 
  private:
   struct Buffer {
@@ -57,6 +59,7 @@ class XmaInput {
   const uint32_t id_;
   const memory::Memory& memory_;
   XMA_CONTEXT_DATA& data_;
+  bool is_stalled_ = false;
   std::array<uint8_t, 2 * (XmaPacket::kSize - XmaPacket::kHeaderSize)> packet_assembly_;
   std::array<uint8_t, 1 + sizeof packet_assembly_> frame_packet_;
 };

@@ -87,10 +87,13 @@ void MnkInputDriver::OnMouseUp(ui::MouseEvent& event) {
 void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
   if (!cvars::mnk_mode()) return;
   std::scoped_lock lock(mutex_);
-  if (!is_focused_) return;
-  movement_ = {WrappingSum(movement_.x, event.x, last_position_.x),
-               WrappingSum(movement_.y, event.y, last_position_.y)};
-  last_position_ = {event.x, event.y};
+  if (is_focused_) MoveTo({event.x, event.y});
+}
+
+void MnkInputDriver::MoveTo(Point position) {
+  movement_ = {WrappingSum(movement_.x, position.x, last_position_.x),
+               WrappingSum(movement_.y, position.y, last_position_.y)};
+  last_position_ = position;
 }
 
 void MnkInputDriver::OnGotFocus(ui::UISetupEvent&) {
@@ -131,23 +134,29 @@ void MnkInputDriver::UpdateMouseCapture() {
   const bool is_wanted = wants_capture_;
   lock.unlock();  // the window may report something at once
 
-  if (is_wanted != is_captured_.exchange(is_wanted)) {
+  const bool was_captured = is_captured_.exchange(is_wanted);
+  if (is_wanted != was_captured) {
     window_->SetCursorVisibility(is_wanted ? Visibility::kHidden : Visibility::kVisible);
     is_wanted ? window_->CaptureMouse() : window_->ReleaseMouse();
   }
-  if (is_wanted) RecenterCursor();
+  if (is_wanted) RecenterCursor(was_captured);
 }
 
-void MnkInputDriver::RecenterCursor() {
+void MnkInputDriver::RecenterCursor(bool was_captured) {
   const Point park = {static_cast<int32_t>(window_->GetActualLogicalWidth() / 2),
                       static_cast<int32_t>(window_->GetActualLogicalHeight() / 2)};
+  POINT parked = {park.x, park.y}, cursor;
+  const auto handle = static_cast<HWND>(window_->GetNativeWindowHandle());
+  const bool can_move = handle && ClientToScreen(handle, &parked);
+  const bool has_moved = can_move && was_captured && GetCursorPos(&cursor) &&
+                         (cursor.x != parked.x || cursor.y != parked.y);
   {
     std::scoped_lock lock(mutex_);
+    // The window may not have heard of the whole way yet, and now never will.
+    if (has_moved) MoveTo({park.x + cursor.x - parked.x, park.y + cursor.y - parked.y});
     last_position_ = park;
   }
-  POINT on_screen = {park.x, park.y};
-  const auto handle = static_cast<HWND>(window_->GetNativeWindowHandle());
-  if (handle && ClientToScreen(handle, &on_screen)) SetCursorPos(on_screen.x, on_screen.y);
+  if (can_move) SetCursorPos(parked.x, parked.y);
 }
 
 // Polls

@@ -171,5 +171,25 @@ TEST_F(MnkOnADesktop, ParksTheRealPointerWithoutMovingTheStick) {
   EXPECT_TRUE(compat::Await([&] { return !desktop_.IsCursorVisible(); }));
 }
 
+TEST_F(MnkOnADesktop, CountsEveryMoveOnceHoweverLateTheWindowHearsOfIt) {
+  cvars::mnk_mode() = true;
+  Open();
+  MnkInputDriver driver([] { return now += 10; });
+  driver.OnWindowAvailable(window_.operator->());
+  const auto poll = [&] {
+    X_INPUT_STATE state;
+    driver.GetState(0, &state);
+    return int{state.gamepad.thumb_rx};
+  };
+  poll();
+  ASSERT_TRUE(Hears("move 320,240"));
+  for (const int distance : {7, -5, 12}) {
+    desktop_.MovePointer(id_, {320 + distance, 240});
+    EXPECT_EQ(poll(), 200 * distance);
+    TakeAll();
+    EXPECT_EQ(poll(), 0);
+  }
+}
+
 }  // namespace
 }  // namespace orvane::input::mnk

@@ -53,9 +53,10 @@ class MnkInputDriver final : public InputDriver,
   void RequestCapture(bool is_wanted);
   // On the UI thread.
   void UpdateMouseCapture();
-  void RecenterCursor();
+  void RecenterCursor(bool was_captured);
 
   // These want the mutex.
+  void MoveTo(Point position);
   void ForgetInput();
   X_INPUT_GAMEPAD TakeGamepad();
   bool InAutoConfirmPulse() const;
