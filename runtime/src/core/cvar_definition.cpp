@@ -2,7 +2,6 @@
 #include "cvar_registry.h"
 #include "cvar_text.h"
 
-#include <cstring>
 #include <mutex>
 #include <utility>
 
@@ -12,25 +11,19 @@ namespace {
 // Guards the text of every variable, and is held only to copy one.
 constinit std::mutex text_lock;
 
-// Threads read numbers without a lock, so one that stays as it is is not written.
-template <typename Number>
-void Change(Number& value, Number parsed) {
-  if (std::memcmp(&value, &parsed, sizeof value) != 0) value = parsed;
-}
-
-bool ParseInto(bool& value, std::string_view text) {
-  Change(value, ParseBool(text));
+bool ParseInto(Scalar<bool>& value, std::string_view text) {
+  value = ParseBool(text);
   return true;
 }
-bool ParseInto(double& value, std::string_view text) {
+bool ParseInto(Scalar<double>& value, std::string_view text) {
   const std::optional<double> parsed = ParseDouble(text);
-  if (parsed) Change(value, *parsed);
+  if (parsed) value = *parsed;
   return parsed.has_value();
 }
 template <typename Integer>
-bool ParseInto(Integer& value, std::string_view text) {
+bool ParseInto(Scalar<Integer>& value, std::string_view text) {
   const std::optional<Integer> parsed = ParseInteger<Integer>(text);
-  if (parsed) Change(value, *parsed);
+  if (parsed) value = *parsed;
   return parsed.has_value();
 }
 bool ParseInto(Text& value, std::string_view text) {
@@ -38,23 +31,44 @@ bool ParseInto(Text& value, std::string_view text) {
   return true;
 }
 
-std::string ToText(const bool& value) {
+std::string ToText(const Scalar<bool>& value) {
   return value ? "true" : "false";
 }
 std::string ToText(Text& value) {
   return value.get();
 }
 template <typename Number>
-std::string ToText(const Number& value) {
-  return std::to_string(value);
+std::string ToText(const Scalar<Number>& value) {
+  return std::to_string(Number{value});
 }
 
-template <typename T>
-FlagRegistrar DefineAs(FlagType type, const char* name, const char* category, const char* about,
-                       T& value) {
+FlagType TypeOf(const Scalar<bool>&) {
+  return FlagType::Bool;
+}
+FlagType TypeOf(const Scalar<int32_t>&) {
+  return FlagType::Int32;
+}
+FlagType TypeOf(const Scalar<int64_t>&) {
+  return FlagType::Int64;
+}
+FlagType TypeOf(const Scalar<uint32_t>&) {
+  return FlagType::UInt32;
+}
+FlagType TypeOf(const Scalar<uint64_t>&) {
+  return FlagType::UInt64;
+}
+FlagType TypeOf(const Scalar<double>&) {
+  return FlagType::Double;
+}
+FlagType TypeOf(const Text&) {
+  return FlagType::String;
+}
+
+template <typename Value>
+FlagRegistrar DefineValue(const char* name, const char* category, const char* about, Value& value) {
   FlagEntry entry;
   entry.name = name;
-  entry.type = type;
+  entry.type = TypeOf(value);
   entry.category = category;
   entry.description = about;
   entry.parse = [&value](std::string_view text) { return ParseInto(value, text); };
@@ -73,26 +87,18 @@ void ApplySourcesAgain(const FlagEntry& entry) {
 
 }  // namespace
 
-FlagRegistrar Define(const char* name, const char* category, const char* about, bool& value) {
-  return DefineAs(FlagType::Bool, name, category, about, value);
+template <typename T>
+FlagRegistrar Define(const char* name, const char* category, const char* about, Scalar<T>& value) {
+  return DefineValue(name, category, about, value);
 }
-FlagRegistrar Define(const char* name, const char* category, const char* about, int32_t& value) {
-  return DefineAs(FlagType::Int32, name, category, about, value);
-}
-FlagRegistrar Define(const char* name, const char* category, const char* about, int64_t& value) {
-  return DefineAs(FlagType::Int64, name, category, about, value);
-}
-FlagRegistrar Define(const char* name, const char* category, const char* about, uint32_t& value) {
-  return DefineAs(FlagType::UInt32, name, category, about, value);
-}
-FlagRegistrar Define(const char* name, const char* category, const char* about, uint64_t& value) {
-  return DefineAs(FlagType::UInt64, name, category, about, value);
-}
-FlagRegistrar Define(const char* name, const char* category, const char* about, double& value) {
-  return DefineAs(FlagType::Double, name, category, about, value);
-}
+template FlagRegistrar Define(const char*, const char*, const char*, Scalar<bool>&);
+template FlagRegistrar Define(const char*, const char*, const char*, Scalar<int32_t>&);
+template FlagRegistrar Define(const char*, const char*, const char*, Scalar<int64_t>&);
+template FlagRegistrar Define(const char*, const char*, const char*, Scalar<uint32_t>&);
+template FlagRegistrar Define(const char*, const char*, const char*, Scalar<uint64_t>&);
+template FlagRegistrar Define(const char*, const char*, const char*, Scalar<double>&);
 FlagRegistrar Define(const char* name, const char* category, const char* about, Text& value) {
-  return DefineAs(FlagType::String, name, category, about, value);
+  return DefineValue(name, category, about, value);
 }
 
 std::string& Text::value() {

@@ -179,7 +179,7 @@ TEST_F(CvarSources, VariablesThatComeLaterKeepToTheirConstraints) {
   for (const auto& [written, expected] : {std::pair(50, 50), std::pair(500, 7)}) {
     WriteText(folder / "veyra.toml", "source_late = " + std::to_string(written));
     LoadConfig(folder / "veyra.toml");
-    int32_t value = 7;
+    Scalar<int32_t> value(7);
     const FlagRegistrar late = Define("source_late", "Test", "", value).range(1, 100);
     EXPECT_EQ(value, expected);
   }

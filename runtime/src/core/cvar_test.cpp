@@ -210,6 +210,19 @@ TEST_F(CvarTest, RegistersAndRemovesAtRunTime) {
   EXPECT_EQ(values[3], "");
 }
 
+// For the thread sanitizer: nothing puts the reads and the changes in an order.
+TEST_F(CvarTest, NumbersMayBeReadWhileTheyChange) {
+  std::thread writer([] {
+    for (const std::string& name : ListFlagsInCategory("Test/Free")) SetFlagByName(name, "1");
+    SetFlagByName("test_bool", "1");
+  });
+  const double sum = cvars::test_bool() + cvars::test_unsigned() + double(cvars::test_long()) +
+                     double(cvars::test_unsigned_long()) + cvars::test_free_double();
+  writer.join();
+  EXPECT_GE(sum, 1.5) << "each is at its default or 1";
+  EXPECT_TRUE(cvars::test_bool());
+}
+
 TEST_F(CvarTest, TextMayBeReadWhileItChanges) {
   const std::string long_texts[] = {std::string(100, 'a'), std::string(200, 'b')};
   std::atomic<bool> done = false;

@@ -3,10 +3,10 @@
 
 #include <fmt/format.h>
 #include <orvane/core/cvar.h>
+#include <orvane/core/toml_file.h>
 #include <spdlog/sinks/rotating_file_sink.h>
 #include <spdlog/sinks/stdout_color_sinks.h>
 #include <spdlog/spdlog.h>
-#include <toml++/toml.h>
 
 #include <algorithm>
 #include <chrono>
@@ -80,17 +80,14 @@ LogSink OpenLogFile(const LogConfig& config, const Limits& limits) {
 
 std::map<std::string, std::string> ReadCategoryLevels(const std::filesystem::path& config_file) {
   std::map<std::string, std::string> levels;
-  try {
-    const toml::table file = toml::parse_file(config_file.string());
-    if (const toml::table* table = file.at_path("log.levels").as_table()) {
-      for (const auto& [category, level] : *table) {
-        if (const auto text = level.value_exact<std::string>()) {
-          levels.emplace(category.str(), *text);
-        }
+  // A file that cannot be read has none; loading the settings has already said so.
+  const TomlDocument config = ReadTomlFile(config_file);
+  if (const toml::table* table = config.table.at_path("log.levels").as_table()) {
+    for (const auto& [category, level] : *table) {
+      if (const auto text = level.value_exact<std::string>()) {
+        levels.emplace(category.str(), *text);
       }
     }
-  } catch (const toml::parse_error&) {
-    // There is none, or loading the settings has already said so.
   }
   return levels;
 }

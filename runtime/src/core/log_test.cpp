@@ -181,6 +181,10 @@ TEST_F(LogTest, ReadsCategoryLevels) {
     WriteText(file, other);
     EXPECT_THAT(ReadCategoryLevels(file), IsEmpty()) << other;
   }
+  std::string deep_key = "a";
+  for (int depth = 0; depth < 100'000; ++depth) deep_key += ".a";
+  WriteText(file, deep_key + " = 1");
+  EXPECT_THAT(ReadCategoryLevels(file), IsEmpty());
 }
 
 TEST_F(LogTest, NumbersLogFiles) {

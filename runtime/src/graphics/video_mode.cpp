@@ -31,7 +31,7 @@ X_VIDEO_MODE QueryVideoMode() {
           .is_widescreen = 3 * width >= 4 * height,
           .is_high_definition = width >= 1280 || height >= 720,
           .refresh_rate =
-              static_cast<float>(std::clamp(cvars::video_mode_refresh_rate(), 24.0, 240.0))};
+              static_cast<float>(std::clamp<double>(cvars::video_mode_refresh_rate(), 24, 240))};
 }
 
 }  // namespace orvane::graphics

@@ -14,6 +14,8 @@
 // the functions below; all of them may be called from any thread.
 #pragma once
 
+#include <orvane/core/cvar_scalar.h>
+
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -156,24 +158,20 @@ class Text {
 };
 
 template <typename T>
-using Storage = std::conditional_t<std::is_same_v<T, std::string>, Text, T>;
+using Storage = std::conditional_t<std::is_same_v<T, std::string>, Text, Scalar<T>>;
 template <typename T>
-using Accessed = std::conditional_t<std::is_same_v<T, std::string>, std::string, T&>;
+using Accessed = std::conditional_t<std::is_same_v<T, std::string>, std::string, Scalar<T>&>;
 
 template <typename T>
-T& Access(T& value) {
+Scalar<T>& Access(Scalar<T>& value) {
   return value;
 }
 inline std::string Access(Text& text) {
   return text.get();
 }
 
-FlagRegistrar Define(const char* name, const char* category, const char* about, bool& value);
-FlagRegistrar Define(const char* name, const char* category, const char* about, int32_t& value);
-FlagRegistrar Define(const char* name, const char* category, const char* about, int64_t& value);
-FlagRegistrar Define(const char* name, const char* category, const char* about, uint32_t& value);
-FlagRegistrar Define(const char* name, const char* category, const char* about, uint64_t& value);
-FlagRegistrar Define(const char* name, const char* category, const char* about, double& value);
+template <typename T>
+FlagRegistrar Define(const char* name, const char* category, const char* about, Scalar<T>& value);
 FlagRegistrar Define(const char* name, const char* category, const char* about, Text& value);
 
 }  // namespace orvane::cvar

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <fmt/core.h>
+#include <orvane/core/cvar_scalar.h>
 
 #include <cstdint>
 #include <source_location>
@@ -10,7 +11,7 @@
 
 namespace cvars {
 // Whether lines that come in floods are wanted: if (cvars::log_noisy()) log::Debug(...).
-bool& log_noisy();
+orvane::cvar::Scalar<bool>& log_noisy();
 }  // namespace cvars
 
 namespace orvane {

@@ -125,7 +125,7 @@ TEST_F(SessionTest, LeavesFilesThatAnotherParserReads) {
 }
 
 TEST_F(SessionTest, CountsNoMatchWhileAutosaveIsOff) {
-  static bool autosave = false;
+  static cvar::Scalar<bool> autosave(false);
   const auto variable = cvar::Define("veyra_replay_autosave", "Test", "", autosave);
   HostWithPeer();
   Send(kStart, {kHandle, 0, 0, 0});

@@ -83,15 +83,16 @@ bool DiscoverySocket::Bind() {
   ULONG never_block = 1;
   ioctlsocket(socket_, FIONBIO, &never_block);
 
+  const uint32_t port = cvars::system_link_discovery_port();
   local_ = AtDiscoveryPort(adapter_.address);
   if (bind(socket_, reinterpret_cast<const sockaddr*>(&local_), sizeof local_) == SOCKET_ERROR) {
     const int error = WSAGetLastError();
     log::Error(log::krnl_category(), "System-link discovery could not bind {}:{} ({})",
-               FormatIPv4(adapter_.address), cvars::system_link_discovery_port(), error);
+               FormatIPv4(adapter_.address), port, error);
     return false;
   }
   log::Info(log::krnl_category(), "System-link discovery listening on {}:{} via '{}'",
-            FormatIPv4(adapter_.address), cvars::system_link_discovery_port(), adapter_.name);
+            FormatIPv4(adapter_.address), port, adapter_.name);
   return true;
 }
 
