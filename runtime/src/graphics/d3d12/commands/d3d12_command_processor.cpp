@@ -169,9 +169,16 @@ bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(RingBuffer* reade
   return true;
 }
 
+void D3D12CommandProcessor::PauseOcclusionQuery() {
+  queries_->Pause();
+}
+
+void D3D12CommandProcessor::ResumeOcclusionQuery() {
+  queries_->Resume();
+}
+
 void D3D12CommandProcessor::IssueSwap(uint32_t front_buffer_address, uint32_t width,
                                       uint32_t height) {
-  draws_->InvalidateVertexBufferCache();
   if (ui::Presenter* const presenter = graphics_system().presenter()) {
     swapper_->Swap({front_buffer_address, width, height}, swap_post_effect(), *presenter);
   } else {
