@@ -59,7 +59,6 @@ void D3D12CommandProcessor::RequestFrameTrace(const std::filesystem::path& folde
 }
 
 void D3D12CommandProcessor::ClearCaches() {
-  draws_->InvalidateVertexBufferCache();
   D3D12CommandServices::ClearCaches();
 }
 
@@ -76,7 +75,6 @@ void D3D12CommandProcessor::InitializeShaderStorage(const std::filesystem::path&
 void D3D12CommandProcessor::TracePlaybackWroteMemory(uint32_t address, uint32_t length) {
   caches_->shared_memory->MemoryInvalidationCallback(address, length, true);
   caches_->primitives->MemoryInvalidationCallback(address, length, true);
-  draws_->InvalidateVertexBufferCache();
 }
 
 void D3D12CommandProcessor::RestoreEdramSnapshot(const void* snapshot) {
@@ -88,8 +86,6 @@ void D3D12CommandProcessor::InitializeTrace() {
   if (!BeginSubmission(false)) return;
   const bool downloads_edram = caches_->render_targets->InitializeTraceSubmitDownloads();
   const bool downloads_memory = caches_->shared_memory->InitializeTraceSubmitDownloads();
-  // The pages are invalid now, so that the trace sees them uploaded.
-  draws_->InvalidateVertexBufferCache();
   if (!(downloads_edram || downloads_memory) || !AwaitAllQueueOperationsCompletion()) return;
   if (downloads_edram) caches_->render_targets->InitializeTraceCompleteDownloads();
   if (downloads_memory) caches_->shared_memory->InitializeTraceCompleteDownloads();
@@ -173,9 +169,16 @@ bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(RingBuffer* reade
   return true;
 }
 
+void D3D12CommandProcessor::PauseOcclusionQuery() {
+  queries_->Pause();
+}
+
+void D3D12CommandProcessor::ResumeOcclusionQuery() {
+  queries_->Resume();
+}
+
 void D3D12CommandProcessor::IssueSwap(uint32_t front_buffer_address, uint32_t width,
                                       uint32_t height) {
-  draws_->InvalidateVertexBufferCache();
   if (ui::Presenter* const presenter = graphics_system().presenter()) {
     swapper_->Swap({front_buffer_address, width, height}, swap_post_effect(), *presenter);
   } else {

@@ -65,31 +65,49 @@ bool OcclusionQueries::HandleRecord(uint32_t address, uint8_t* record) {
   return false;
 }
 
-void OcclusionQueries::EndSubmission() {
+void OcclusionQueries::Pause() {
   if (!active_) return;
   services_.GetDeferredCommandList().EndQuery(occlusion_query_heap_.Get(),
-                                              D3D12_QUERY_TYPE_OCCLUSION, active_->index);
+                                              D3D12_QUERY_TYPE_OCCLUSION, active_->parts.back());
+}
+
+void OcclusionQueries::Resume() {
+  if (active_) BeginPart();
+}
+
+void OcclusionQueries::EndSubmission() {
+  Pause();
   active_.reset();
 }
 
 bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
   if (!services_.BeginSubmission(true)) return false;
-  active_ = {address, std::exchange(occlusion_query_next_index_,
-                                    (occlusion_query_next_index_ + 1) % kQueryCount)};
-  services_.GetDeferredCommandList().BeginQuery(occlusion_query_heap_.Get(),
-                                                D3D12_QUERY_TYPE_OCCLUSION, active_->index);
+  active_ = {address, {}};
+  BeginPart();
   return true;
+}
+
+void OcclusionQueries::BeginPart() {
+  const uint32_t index =
+      std::exchange(occlusion_query_next_index_, (occlusion_query_next_index_ + 1) % kQueryCount);
+  active_->parts.push_back(index);
+  services_.GetDeferredCommandList().BeginQuery(occlusion_query_heap_.Get(),
+                                                D3D12_QUERY_TYPE_OCCLUSION, index);
 }
 
 // An active query means that its submission is still open.
 std::optional<uint32_t> OcclusionQueries::EndGuestOcclusionQuery() {
-  const uint32_t index = active_->index;
+  const std::vector<uint32_t> parts = active_->parts;
   EndSubmission();
-  services_.GetDeferredCommandList().ResolveQueryData(
-      occlusion_query_heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, index, 1,
-      occlusion_query_readback_buffer_.Get(), index * sizeof *results_);
+  for (const uint32_t part : parts) {
+    services_.GetDeferredCommandList().ResolveQueryData(
+        occlusion_query_heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, part, 1,
+        occlusion_query_readback_buffer_.Get(), part * sizeof *results_);
+  }
   if (!services_.AwaitAllQueueOperationsCompletion()) return std::nullopt;
-  const uint64_t guest_samples = (results_[index] + scale_area_ / 2) / scale_area_;
+  uint64_t host_samples = 0;
+  for (const uint32_t part : parts) host_samples += results_[part];
+  const uint64_t guest_samples = (host_samples + scale_area_ / 2) / scale_area_;
   return static_cast<uint32_t>(std::min<uint64_t>(guest_samples, UINT32_MAX));
 }
 

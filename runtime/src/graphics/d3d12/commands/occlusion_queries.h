@@ -1,11 +1,13 @@
 // Counts the samples that pass between the guest's two sample-count packets, with a query of the
-// host. The guest must pair them strictly, within one submission; after the first that does not,
-// real queries are off for good. For the "GPU Commands" thread, which waits at every end.
+// host, or several where the backend draws something in between. The guest must pair them strictly,
+// within one submission; after the first that does not, real queries are off for good. For the "GPU
+// Commands" thread, which waits at every end.
 #pragma once
 
 #include <orvane/graphics/d3d12/commands/command_services.h>
 
 #include <optional>
+#include <vector>
 
 namespace orvane::graphics::d3d12 {
 
@@ -18,6 +20,9 @@ class OcclusionQueries {
   // Begins or ends a query, as the record (GuestSampleCounts) at that guest address says. False
   // when the record is to get a fake count instead.
   bool HandleRecord(uint32_t address, uint8_t* record);
+  // Around what the backend draws on its own account.
+  void Pause();
+  void Resume();
   // A host query cannot span two submissions.
   void EndSubmission();
 
@@ -26,12 +31,13 @@ class OcclusionQueries {
 
   struct ActiveQuery {
     uint32_t address;
-    uint32_t index;
+    std::vector<uint32_t> parts;  // Host queries, of which the last one is open.
   };
 
   // Null, or the step that failed.
   const char* InitializeOcclusionQueryResources();
   bool BeginGuestOcclusionQuery(uint32_t address);
+  void BeginPart();
   std::optional<uint32_t> EndGuestOcclusionQuery();
   void DisableGuestOcclusionQueries();
 

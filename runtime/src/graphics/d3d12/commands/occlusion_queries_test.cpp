@@ -44,6 +44,20 @@ TEST(OcclusionQueries, CountTheSamplesThatPassAtTheGuestsResolution) {
   }
 }
 
+TEST(OcclusionQueries, LeaveOutWhatTheBackendDraws) {
+  TestBackend gpu;
+  const uint32_t record = gpu.arena().Allocate(32);
+  cmd::Stream stream = BeginScene(gpu.arena());
+  stream.DrawVertices(Box({0, 0, 64, 64}, {}), kBoxes)
+      .CountSamples(record)
+      .DrawVertices(Box({0, 0, 5, 10}, {}), kBoxes)
+      // The bytes of the old target are drawn into the new one.
+      .Set(cmd::Target{.format = ColorRenderTargetFormat::k_16_16})
+      .DrawVertices(Box({0, 0, 7, 10}, {}), kBoxes);
+  gpu.Run(EndQuery(stream, record));
+  EXPECT_EQ(Count(gpu, record), 120u);
+}
+
 TEST(OcclusionQueries, GoOnWhenTheHeapHasBeenUsedUp) {
   constexpr uint32_t kCount = 8200;
   TestBackend gpu;

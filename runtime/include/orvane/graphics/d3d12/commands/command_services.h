@@ -169,6 +169,11 @@ class D3D12CommandServices {
   void SetExternalPipeline(ID3D12PipelineState* pipeline);
   void SetExternalGraphicsRootSignature(ID3D12RootSignature* root_signature);
 
+  // Between these two, samples do not count for the guest's occlusion query. For draws that are the
+  // backend's own.
+  virtual void PauseOcclusionQuery() {}
+  virtual void ResumeOcclusionQuery() {}
+
   // Debug markers; nothing is formatted unless they are enabled.
 
   template <typename... Args>

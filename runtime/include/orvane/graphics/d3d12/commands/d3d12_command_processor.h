@@ -40,6 +40,9 @@ class D3D12CommandProcessor : public CommandProcessor, public D3D12CommandServic
   void TracePlaybackWroteMemory(uint32_t address, uint32_t length) override;
   void RestoreEdramSnapshot(const void* snapshot) override;
 
+  void PauseOcclusionQuery() override;
+  void ResumeOcclusionQuery() override;
+
   // Without waiting for pipelines that are being created.
   bool CanEndSubmissionImmediately() const;
 

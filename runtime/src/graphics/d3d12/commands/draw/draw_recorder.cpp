@@ -30,6 +30,7 @@ DrawRecorder::DrawRecorder(D3D12CommandServices& services, Caches& caches,
 void DrawRecorder::BeginFrame() {
   constant_buffers_.Invalidate();
   resources_->Invalidate();
+  vertex_buffers_.InvalidateVertexBufferCache();
 }
 
 void DrawRecorder::ForgetEverything() {

@@ -254,11 +254,16 @@ TEST_P(Draws, BothStagesMaySampleEverySlotInSeveralWays) {
   EXPECT_THAT(Finish(scene), ::testing::Each(0x7FFFFFFF));
 }
 
-TEST_P(Draws, VerticesRewrittenInPlaceAreDrawnInTheNextFrame) {
+TEST_P(Draws, VerticesRewrittenInPlaceAreDrawnInTheSameFrameAndTheNext) {
   const cmd::VertexBuffer vertices = gpu.arena().PutVertices(Box({0, 0, 64, 64}, kRedValue));
-  EXPECT_EQ(Finish(scene.Set(vertices).Draw({kBoxes, 3}))[0], kRed);
-  const std::vector<cmd::Vertex> green = Box({0, 0, 64, 64}, kGreenValue);
-  gpu.arena().Write(vertices.address, std::as_bytes(std::span(green)), vertices.endian);
+  const auto rewrite = [&](const std::vector<cmd::Vertex>& box) {
+    gpu.arena().Write(vertices.address, std::as_bytes(std::span(box)), vertices.endian);
+  };
+  gpu.Run(scene.Set(vertices).Draw({kBoxes, 3}));
+  rewrite(Box({0, 0, 32, 64}, kGreenValue));
+  EXPECT_EQ(Finish(gpu.NewStream().Draw({kBoxes, 3})),
+            Paint([](int x, int) { return x < 32 ? kGreen : kRed; }));
+  rewrite(Box({0, 0, 64, 64}, kGreenValue));
   EXPECT_EQ(Finish(gpu.NewStream().Draw({kBoxes, 3}))[0], kGreen);
 }
 

@@ -337,8 +337,8 @@ Frames RunRandomCommands(const BackendOptions& options, bool forgets) {
   gpu.Run(stream);
   Frames frames;
   for (int i = 0; i < testing::Rounds(150, 3000); ++i) {
-    commands.RewriteVertices();
     for (int run = 0; run < 2; ++run) {
+      commands.RewriteVertices();
       stream = gpu.NewStream();
       for (int step = 0; step < 10; ++step) commands.Step(stream);
       if (run == 1)

@@ -2,7 +2,6 @@
 
 #include <orvane/core/log.h>
 #include <orvane/graphics/flags.h>
-#include <orvane/graphics/shared_memory/shared_memory.h>
 #include <orvane/platform/bits.h>
 
 namespace orvane::graphics::d3d12 {
@@ -29,7 +28,21 @@ bool CheckType(uint32_t slot, const xenos::VertexFetchConstant& fetch) {
 
 }  // namespace
 
+VertexBuffers::VertexBuffers(const RegisterFile& registers, SharedMemory& shared_memory)
+    : registers_(registers),
+      shared_memory_(shared_memory),
+      watch_(shared_memory.RegisterGlobalWatch(
+          [](const SharedMemory::Lock&, void* self, uint32_t, uint32_t, bool invalidated_by_gpu) {
+            if (!invalidated_by_gpu) static_cast<VertexBuffers*>(self)->is_memory_written_ = true;
+          },
+          this)) {}
+
+VertexBuffers::~VertexBuffers() {
+  shared_memory_.UnregisterGlobalWatch(watch_);
+}
+
 bool VertexBuffers::Request(const Shader& vertex_shader) {
+  if (is_memory_written_ && is_memory_written_.exchange(false)) InvalidateVertexBufferCache();
   const auto& used = vertex_shader.usage().constant_usage.vertex_fetch_bitmap;
   for (uint32_t word = 0; word < used.size(); ++word) {
     while (const uint32_t missing = used[word] & ~in_sync_[word]) {

@@ -1,22 +1,21 @@
 // Has the vertex buffers of a draw brought into the shared memory. One that has been is taken to be
-// there until its fetch constant is written or the frame ends. For the "GPU Commands" thread.
+// there until its fetch constant is written, the guest's CPU writes memory that the GPU has seen,
+// or the frame ends. For the "GPU Commands" thread.
 #pragma once
 
 #include <orvane/graphics/pipeline/shader/shader.h>
 #include <orvane/graphics/register_file.h>
+#include <orvane/graphics/shared_memory/shared_memory.h>
 
 #include <array>
-
-namespace orvane::graphics {
-class SharedMemory;
-}
+#include <atomic>
 
 namespace orvane::graphics::d3d12 {
 
 class VertexBuffers {
  public:
-  VertexBuffers(const RegisterFile& registers, SharedMemory& shared_memory)
-      : registers_(registers), shared_memory_(shared_memory) {}
+  VertexBuffers(const RegisterFile& registers, SharedMemory& shared_memory);
+  ~VertexBuffers();
 
   void InvalidateVertexBufferCache() { in_sync_ = {}; }
   // `last` is included, and below 96.
@@ -33,6 +32,9 @@ class VertexBuffers {
   const RegisterFile& registers_;
   SharedMemory& shared_memory_;
   std::array<uint32_t, 3> in_sync_{};
+  // Set by the thread that writes: games append to a buffer between the draws of a frame.
+  std::atomic<bool> is_memory_written_ = false;
+  const SharedMemory::GlobalWatchHandle watch_;
 };
 
 }  // namespace orvane::graphics::d3d12

@@ -96,7 +96,9 @@ void HostClears::DrawBits(D3D12RenderTarget& target, const D3D12_RECT& rect, uin
   context_.list().SetGraphicsRoot32BitConstants(0, 2, &bits, 0);
   services.SetExternalPipeline(pipelines_[key.is_64bpp()][static_cast<size_t>(key.msaa)].Get());
   services.SetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+  services.PauseOcclusionQuery();
   context_.list().DrawInstanced(3, 1, 0, 0);
+  services.ResumeOcclusionQuery();
 }
 
 }  // namespace orvane::graphics::d3d12

@@ -81,9 +81,11 @@ void Transfers::Perform(std::span<const Claim> claims, const TransferRectangle& 
   context_.services.SetViewport({0.0f, 0.0f, kSize, kSize, 0.0f, 1.0f});
   context_.services.SetScissorRect({0, 0, kMaxHostTargetSize, kMaxHostTargetSize});
   context_.services.SetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+  context_.services.PauseOcclusionQuery();
   for (const Claim& claim : claims) {
     if (!claim.transfers.empty()) Draw(claim, cutout);
   }
+  context_.services.ResumeOcclusionQuery();
 }
 
 bool Transfers::PrepareSources(std::span<const Claim> claims) {
