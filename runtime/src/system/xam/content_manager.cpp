@@ -137,6 +137,12 @@ X_RESULT ContentManager::ReadContentHeader(std::string_view file_name, uint64_t 
   return X_ERROR_SUCCESS;
 }
 
+bool ContentManager::HasContentHeader(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const {
+  XCONTENT_OWNED_DATA ignored;
+  return ReadContentHeader(record.file_name_text(), OwnerOf(record, xuid), record.title_id,
+                           record.content_type, ignored) == X_ERROR_SUCCESS;
+}
+
 X_RESULT ContentManager::WriteContentHeader(uint64_t xuid, XCONTENT_OWNED_DATA& record) const {
   record.title_id = ResolveTitleId(record.title_id);
   if (record.xuid == kCallersXuid) record.xuid = xuid;

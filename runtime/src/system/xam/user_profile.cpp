@@ -8,6 +8,7 @@
 #include <orvane/system/xam/user_profile.h>
 #include <orvane/system/xam/xuid.h>
 
+#include <list>
 #include <span>
 
 ORVANE_CVAR(std::string, user_profile_name, "User", "Profile",
@@ -95,14 +96,24 @@ void UserProfile::AddDefaultSettings() {
   for (const uint32_t id : kTitleSettings) AddSetting(std::make_unique<BinarySetting>(id));
 }
 
-void UserProfile::AddSetting(std::unique_ptr<Setting> setting) {
+void UserProfile::AddSettings(std::vector<std::unique_ptr<Setting>> settings) {
   const std::lock_guard lock(mutex_);
-  Slot& slot = settings_by_id_[setting->id];
-  slot = {.setting = std::move(setting)};
-  if (!slot.setting->has_value || !slot.setting->is_title_specific()) return;
-  // Also when the save fails: the older file must not be loaded over the value.
-  slot.loaded_title = kernel_state_->title_id();
-  SaveSetting(*slot.setting);
+  std::set<uint32_t> ids_to_save;
+  for (std::unique_ptr<Setting>& setting : settings) {
+    Slot& slot = settings_by_id_[setting->id];
+    slot = {.setting = std::move(setting)};
+    if (!slot.setting->has_value || !slot.setting->is_title_specific()) continue;
+    // Also when the save fails: the older file must not be loaded over the value.
+    slot.loaded_title = kernel_state_->title_id();
+    ids_to_save.insert(slot.setting->id);
+  }
+  if (!ids_to_save.empty()) SaveSettings(ids_to_save);
+}
+
+void UserProfile::AddSetting(std::unique_ptr<Setting> setting) {
+  std::vector<std::unique_ptr<Setting>> settings;
+  settings.push_back(std::move(setting));
+  AddSettings(std::move(settings));
 }
 
 std::shared_ptr<const UserProfile::Setting> UserProfile::GetSetting(uint32_t id) {
@@ -121,16 +132,24 @@ std::filesystem::path UserProfile::SettingPath(uint32_t id) const {
                                    fmt::format("{:08X}", id));
 }
 
-void UserProfile::SaveSetting(const Setting& setting) const {
-  const std::filesystem::path path = SettingPath(setting.id);
+void UserProfile::SaveSettings(const std::set<uint32_t>& ids) const {
   std::error_code no_folder;
-  std::filesystem::create_directories(path.parent_path(), no_folder);
-  const std::vector<uint8_t> bytes = setting.Serialize();
-  FileReplacement file(path);
-  file.Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-  if (file.Commit()) return;
-  log::Error(log::sys_category(), "Could not save profile setting '{}': {}", path.string(),
-             no_folder ? no_folder.message() : file.error());
+  std::filesystem::create_directories(
+      kernel_state_->content_manager()->ResolveProfileSettingsPath(), no_folder);
+  const auto fail = [&](const FileReplacement& file) {
+    log::Error(log::sys_category(), "Could not save profile setting '{}': {}",
+               file.target().string(), no_folder ? no_folder.message() : file.error());
+  };
+  std::list<FileReplacement> files;
+  for (const uint32_t id : ids) {
+    const std::vector<uint8_t> bytes = settings_by_id_.at(id).setting->Serialize();
+    FileReplacement& file = files.emplace_back(SettingPath(id));
+    file.Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    if (!file.Flush()) return fail(file);
+  }
+  for (FileReplacement& file : files) {
+    if (!file.Commit()) fail(file);
+  }
 }
 
 void UserProfile::LoadSetting(Slot& slot) const {

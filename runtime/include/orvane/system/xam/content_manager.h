@@ -52,6 +52,7 @@ class ContentManager {
 
   X_RESULT ReadContentHeader(std::string_view file_name, uint64_t xuid, uint32_t title_id,
                              uint32_t content_type, XCONTENT_OWNED_DATA& out_record) const;
+  bool HasContentHeader(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
   // Puts the running title and the caller into the record where it only stands for them.
   X_RESULT WriteContentHeader(uint64_t xuid, XCONTENT_OWNED_DATA& record) const;
 

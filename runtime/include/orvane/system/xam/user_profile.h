@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -103,8 +104,10 @@ class UserProfile {
   uint64_t xuid() const { return xuid_; }
   const std::string& name() const { return name_; }  // valid UTF-8, never empty
 
-  // Takes the place of the setting with its id. A title's own is saved at once; when that fails,
-  // the log says so and the value holds for this run.
+  // Take the places of the settings with their ids. A title's own are saved at once; when that
+  // fails, the log says so and the values hold for this run. Games spread one block of data over
+  // several settings, so when one cannot be written the files of all stay as they were.
+  void AddSettings(std::vector<std::unique_ptr<Setting>> settings);
   void AddSetting(std::unique_ptr<Setting> setting);
   // Null for an id that was never added. A title's own is read from its file first, if need be.
   std::shared_ptr<const Setting> GetSetting(uint32_t id);
@@ -117,7 +120,7 @@ class UserProfile {
 
   void AddDefaultSettings();
   std::filesystem::path SettingPath(uint32_t id) const;
-  void SaveSetting(const Setting& setting) const;
+  void SaveSettings(const std::set<uint32_t>& ids) const;
   void LoadSetting(Slot& slot) const;
 
   const uint64_t xuid_;

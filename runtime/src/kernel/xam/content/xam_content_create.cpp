@@ -38,6 +38,14 @@ X_RESULT CheckRootName(const std::string& root_name) {
   return is_link && !Content().IsRootOpen(root_name) ? X_ERROR_ALREADY_EXISTS : X_ERROR_SUCCESS;
 }
 
+// A thumbnail, or a disk that was full, may have left a package without one. It would never be
+// listed if the game went on saving into it.
+bool NeedsHeader(const Request& request, Disposition disposition) {
+  return disposition == Disposition::kCreated ||
+         (request.mode == CreateMode::kOpenAlways &&
+          !Content().HasContentHeader(request.xuid, request.record));
+}
+
 // The game can do without it, since it opens its saves by name.
 void WriteHeader(const Request& request) {
   XCONTENT_OWNED_DATA header = request.record;
@@ -85,7 +93,7 @@ X_RESULT brXamContentCreate(u32 user_index, mapped_string root_name,
 
   const auto complete = [=](uint32_t& extended_error, uint32_t& length) {
     const Outcome outcome = OpenOrCreate(request);
-    if (outcome.result == X_ERROR_SUCCESS && outcome.disposition == Disposition::kCreated) {
+    if (outcome.result == X_ERROR_SUCCESS && NeedsHeader(request, outcome.disposition)) {
       WriteHeader(request);
     }
     extended_error = HResultOf(outcome.result);

@@ -161,6 +161,17 @@ TEST_F(XamContent, ASaveWhoseHeaderCannotBeWrittenIsOpenAllTheSame) {
   EXPECT_FALSE(std::filesystem::exists(HeaderOf("second")));
 }
 
+TEST_F(XamContent, ASaveThatLacksAHeaderGetsItWhenItMayBeCreated) {
+  const Record record("save");
+  const GuestBlock picture("picture");
+  EXPECT_EQ(Call(__imp__XamContentSetThumbnail, 0, record, picture, 7), 0u);
+  EXPECT_EQ(Create("save", record, 3), Created(0, 2));
+  CloseRoot("save");
+  EXPECT_THAT(List(1), ElementsAre());
+  EXPECT_EQ(Create("save", record, 4), Created(0, 2));
+  EXPECT_THAT(List(1), ElementsAre("save"));
+}
+
 TEST_F(XamContent, OverlappedCallsCompleteLater) {
   const Record record(std::string(42, 'n'), 1, std::u16string(128, u'd'));
   const GuestBlock root("save"), out{9, 9}, items;

@@ -6,6 +6,7 @@
 #include <orvane/ui/windowed_app_context.h>
 
 #include <chrono>
+#include <deque>
 
 namespace orvane::kernel::xam {
 namespace {
@@ -19,19 +20,28 @@ constexpr ImGuiWindowFlags kWindowFlags =
     ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoInputs |
     ImGuiWindowFlags_NoFocusOnAppearing;
 
+// There is at most one. Achievements that come together take turns in it.
 class AchievementToast final : public ui::ImGuiDialog {
  public:
-  AchievementToast(ui::ImGuiDrawer* drawer, const AchievementMetadata& achievement)
-      : ImGuiDialog(drawer),
-        name_(achievement.name.empty() ? "Achievement" : achievement.name),
-        score_(achievement.score) {}
+  static void Show(ui::ImGuiDrawer* drawer, const AchievementMetadata& achievement) {
+    if (!current_) current_ = new AchievementToast(drawer);  // deletes itself
+    current_->achievements_.push_back(achievement);
+  }
+  ~AchievementToast() override { current_ = nullptr; }
 
  private:
+  explicit AchievementToast(ui::ImGuiDrawer* drawer) : ImGuiDialog(drawer) {}
+
   void OnDraw(ImGuiIO& io) override {
-    if (std::chrono::steady_clock::now() - shown_at_ > kTimeShown) {
+    if (const auto now = std::chrono::steady_clock::now(); now - shown_at_ > kTimeShown) {
+      achievements_.pop_front();
+      shown_at_ = now;
+    }
+    if (achievements_.empty()) {
       Close();
       return;
     }
+    const auto& [name, score] = achievements_.front();
     ImGui::SetNextWindowPos({io.DisplaySize.x * 0.5f, io.DisplaySize.y - kBottomMargin},
                             ImGuiCond_Always, {0.5f, 1.0f});
     ImGui::SetNextWindowSize({430, 74}, ImGuiCond_Always);
@@ -43,14 +53,14 @@ class AchievementToast final : public ui::ImGuiDialog {
       ImGui::SetCursorPos({kTextLeft, 12});
       ImGui::TextUnformatted("Achievement unlocked");
       ImGui::SetCursorPos({kTextLeft, 38});
-      ImGui::Text("%uG  %s", score_, name_.c_str());
+      ImGui::Text("%uG  %s", score, name.empty() ? "Achievement" : name.c_str());
     }
     ImGui::End();
   }
 
-  const std::string name_;
-  const uint32_t score_;
-  const std::chrono::steady_clock::time_point shown_at_ = std::chrono::steady_clock::now();
+  static inline AchievementToast* current_ = nullptr;
+  std::deque<AchievementMetadata> achievements_;  // the one that shows first
+  std::chrono::steady_clock::time_point shown_at_ = std::chrono::steady_clock::now();
 };
 
 }  // namespace
@@ -61,7 +71,7 @@ void ShowAchievementToast(Runtime* runtime, const AchievementMetadata& achieveme
     // Looked up again: the application may have been taken down while this waited.
     const Runtime* const current = Runtime::GetInstance();
     if (!current || !current->imgui_drawer()) return;
-    new AchievementToast(current->imgui_drawer(), achievement);  // deletes itself
+    AchievementToast::Show(current->imgui_drawer(), achievement);
   });
 }
 

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <functional>
 #include <random>
 #include <thread>
 
@@ -54,6 +55,17 @@ class DurabilityTest : public ::testing::Test {
       if (entry.is_regular_file()) files[entry] = ReadText(entry);
     }
     return files;
+  }
+  // Files cannot grow beyond 50 bytes meanwhile.
+  static void WithTightDisk(const std::function<void()>& save) {
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit tight = {50, usual.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &tight);
+    save();
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
   }
   void ExpectWhole(const std::filesystem::path& path, const std::string& bytes) {
     SCOPED_TRACE(path);
@@ -112,14 +124,8 @@ TEST_F(DurabilityTest, AWriteThatFailsHalfwayLosesNothingAndIsReported) {
   const Files before = ReadEverything();
   const testing::CapturedLog kernel_log(log::krnl_category()), system_log(log::sys_category());
 
-  rlimit usual;
-  getrlimit(RLIMIT_FSIZE, &usual);
-  const rlimit tight = {50, usual.rlim_max};
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &tight);
-  const auto results = SaveEverything(2);
-  setrlimit(RLIMIT_FSIZE, &usual);
-  std::signal(SIGXFSZ, handler);
+  std::tuple<X_RESULT, X_RESULT, bool> results;
+  WithTightDisk([&] { results = SaveEverything(2); });
 
   EXPECT_EQ(results, std::tuple(2u, 2u, false));
   EXPECT_TRUE(ReadEverything() == before);
@@ -127,6 +133,22 @@ TEST_F(DurabilityTest, AWriteThatFailsHalfwayLosesNothingAndIsReported) {
   EXPECT_THAT(kernel_log.lines(), too_large.Times(3));
   EXPECT_THAT(system_log.lines(), too_large.Times(1));
   EXPECT_EQ(SaveEverything(2), std::tuple(0u, 0u, true));
+}
+
+TEST_F(DurabilityTest, SettingsThatBelongTogetherAreSavedTogetherOrNotAtAll) {
+  const auto save = [&](uint8_t number) {
+    std::vector<std::unique_ptr<UserProfile::Setting>> settings;
+    for (const auto& [id, size] : {std::pair(0x63E83FFDu, 1), {0x63E83FFE, 100}, {0x63E83FFD, 2}}) {
+      settings.push_back(std::make_unique<UserProfile::BinarySetting>(
+          id, std::vector<uint8_t>(static_cast<size_t>(size), number)));
+    }
+    title_.state().user_profile()->AddSettings(std::move(settings));
+  };
+  save(1);
+  const Files before = ReadEverything();
+  EXPECT_EQ(before.size(), 2u);
+  WithTightDisk([&] { save(2); });
+  EXPECT_TRUE(ReadEverything() == before);
 }
 
 TEST_F(DurabilityTest, AFolderThatCannotBeMadeIsReported) {

@@ -28,6 +28,11 @@ std::string Now() {
   return FormatUtcTime(std::chrono::system_clock::now());
 }
 
+// For those whom the game knows only by their XUID.
+std::string NameOfStranger(uint64_t xuid) {
+  return fmt::format("Player_{:08X}", static_cast<uint32_t>(xuid));
+}
+
 const char* PluralEnding(size_t count) {
   return count == 1 ? "" : "s";
 }
@@ -133,7 +138,14 @@ bool LanDatabase::NoteSeen(const SeenPlayer& seen) {
 bool LanDatabase::MergeLanProfile(const LanPlayerRecord& card) {
   if (card.xuid == 0 || card.xuid == kernel_state_.user_profile()->xuid()) return false;
   const auto known = players_.find(card.xuid);
-  if (known != players_.end() && known->second.record_version >= card.record_version) return false;
+  if (known != players_.end() && known->second.record_version >= card.record_version) {
+    // Only the name can be news. Who plays nobody else never has a newer card.
+    std::string& name = known->second.gamertag;
+    const bool is_named = !name.empty() && name != NameOfStranger(card.xuid);
+    if (is_named || card.gamertag.empty() || card.gamertag == name) return false;
+    name = card.gamertag;
+    return true;
+  }
   LanPlayerRecord& player = players_[card.xuid] = card;
   player.last_seen_utc = Now();
   log::Info(log::krnl_category(),
@@ -178,9 +190,7 @@ void LanDatabase::ApplyMatchToLanDatabase(const FinishedMatch& match) {
 
   std::unique_lock lock = LoadLanDatabase();
   for (const auto& [xuid, views] : views_by_player) {
-    const std::string name_if_new = xuid == profile.xuid()
-                                        ? profile.name()
-                                        : fmt::format("Player_{:08X}", static_cast<uint32_t>(xuid));
+    const std::string name_if_new = xuid == profile.xuid() ? profile.name() : NameOfStranger(xuid);
     CountMatch(players_.try_emplace(xuid, xuid, name_if_new).first->second, views);
   }
   lock.unlock();

@@ -139,6 +139,27 @@ TEST_F(PlayerRecordsTest, TakesInOnlySoManyPlayersByHearsay) {
   EXPECT_EQ(players.front().gamertag, "best");
 }
 
+// Two who play only each other count the same matches, so neither card is ever the newer one.
+TEST_F(PlayerRecordsTest, LearnsTheNamesOfPlayersWhomItMetWithoutOne) {
+  database_.ApplyMatchToLanDatabase({.host_xuid = 1, .peer_xuid = 2});
+  database_.EnsureLanPlayer(3, "");
+  database_.EnsureLanPlayer(4, "known");
+  for (const char* name : {"", "first", "second"}) {
+    std::vector<LanPlayerRecord> cards;
+    for (uint64_t xuid = 1; xuid <= 4; ++xuid) cards.push_back({.xuid = xuid, .gamertag = name});
+    database_.TakeInSearch(cards, {});
+  }
+  std::map<uint64_t, std::pair<std::string, uint64_t>> players;
+  const LanLeaderboard board = ReadLanLeaderboard(board_);
+  for (const LanPlayerRecord& player : board.players.value()) {
+    players[player.xuid] = {player.gamertag, player.games};
+  }
+  using Player = decltype(players)::value_type;
+  EXPECT_THAT(players, ::testing::ElementsAre(Player{1, {"first", 1}}, Player{2, {"first", 1}},
+                                              Player{3, {"first", 0}}, Player{4, {"known", 0}},
+                                              Player{kXuid, {"User", 1}}));
+}
+
 TEST_F(PlayerRecordsTest, SurvivesDamagedFiles) {
   std::mt19937 random(1);
   const auto damage = [&](std::string_view whole) {

@@ -6,6 +6,7 @@
 #include <future>
 #include <thread>
 
+#include "kernel/xam/records/achievement_toast.h"
 #include "kernel/xam/testing/xam_test.h"
 #include "ui/testing/dialog_test.h"
 
@@ -69,6 +70,21 @@ class XamDialogs : public DialogTest {
   Runtime runtime_{folder_.path(), folder_ / "user", {}, {}};
   uint64_t listener_;
 };
+
+TEST_F(XamDialogs, AchievementsThatComeTogetherAreShownOneAfterTheOther) {
+  const auto toasts_in_a_frame = [&] {
+    Frame();
+    return WindowWith("achievement_toast").BeginCount;
+  };
+  const auto start = std::chrono::steady_clock::now();
+  for (const char* name : {"first", "second"}) {
+    kernel::xam::ShowAchievementToast(&runtime_, {name, 5});
+  }
+  window_->app_context().ExecutePendingFunctionsFromUIThread(/*is_final=*/false);
+  EXPECT_EQ(toasts_in_a_frame(), 1);
+  std::this_thread::sleep_until(start + 5100ms);
+  EXPECT_EQ(toasts_in_a_frame(), 1);
+}
 
 TEST_F(XamDialogs, EachThreadGetsItsOwnAnswer) {
   auto first = ShowBox(u"Yes");

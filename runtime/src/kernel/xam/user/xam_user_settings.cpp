@@ -60,8 +60,10 @@ X_PROFILE_SETTING_RECORD ReadSetting(u32 id, u64 owner, UserProfile::ExtraData& 
   return record;
 }
 
+using NewSettings = std::vector<std::unique_ptr<UserProfile::Setting>>;
+
 // False for a value that cannot be. One of a type that is not kept is no fault of the game's.
-bool WriteSetting(const X_PROFILE_SETTING_RECORD record, u32 index) {
+bool ReadNewSetting(const X_PROFILE_SETTING_RECORD record, u32 index, NewSettings& settings) {
   const UserDataType type = record.data.type;
   if (type == kSkippedRecord) return true;
   const u32 id = record.setting_id;
@@ -87,7 +89,7 @@ bool WriteSetting(const X_PROFILE_SETTING_RECORD record, u32 index) {
   if (address != 0) {
     std::copy_n(kernel_state()->memory()->TranslateVirtual(address), size, bytes.data());
   }
-  Profile().AddSetting(std::make_unique<UserProfile::BinarySetting>(id, std::move(bytes)));
+  settings.push_back(std::make_unique<UserProfile::BinarySetting>(id, std::move(bytes)));
   return true;
 }
 
@@ -139,9 +141,11 @@ u32 XamUserWriteProfileSettings_entry(u32 /*title_id*/, u32 user_index, u32 coun
   if (count == 0 || !IsGuestBuffer(records, count)) return X_ERROR_INVALID_PARAMETER;
   if (user_index != kLocalUser) return Deliver(X_ERROR_NO_SUCH_USER, overlapped);
   X_RESULT result = X_ERROR_SUCCESS;
+  NewSettings settings;
   for (u32 i = 0; i < count; ++i) {
-    if (!WriteSetting(records.get()[i], i)) result = X_ERROR_INVALID_PARAMETER;
+    if (!ReadNewSetting(records.get()[i], i, settings)) result = X_ERROR_INVALID_PARAMETER;
   }
+  Profile().AddSettings(std::move(settings));
   return Deliver(result, overlapped);
 }
 ORVANE_EXPORT(XamUserWriteProfileSettings);

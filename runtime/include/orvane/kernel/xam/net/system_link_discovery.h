@@ -20,7 +20,8 @@ class SystemLinkDiscoveryService {
 
   // Advertises the lobby, now and every two seconds, in place of the one under that key. An
   // address, hardware address or game port of zero stands for this machine's. Without QoS bytes it
-  // keeps those that the same session had.
+  // keeps those that the same session had. A session that other keys advertise too gets the new
+  // properties there as well.
   static void Publish(uint32_t key, const SystemLinkLobby& lobby);
   // Sends nothing, so it may be called under a lock: peers forget what they no longer hear of.
   static void Unpublish(uint32_t key);

@@ -124,6 +124,19 @@ TEST_F(SessionTest, LeavesFilesThatAnotherParserReads) {
   EXPECT_TRUE(ModelAgrees("files"));
 }
 
+// Peers keep one card of each player: the one that they heard last.
+TEST_F(SessionTest, EveryCardHasThePlayersLatestRecord) {
+  constexpr uint32_t kOther = kHandle + 1;
+  ASSERT_EQ(Send(kCreate, {kOther, 1, 2, 0, 0, 0, 0}), 0u);
+  HostWithPeer();
+  Send(kStart, {kHandle, 0, 0, 0});
+  Send(kEnd, {kHandle, 0, 0, 0});
+  for (const uint32_t handle : {kHandle, kOther}) {
+    const auto card = Discovery::GetPublished().at(ProfileCardKey(handle));
+    EXPECT_EQ(ParseProfileCard(card).games, 1u);
+  }
+}
+
 TEST_F(SessionTest, CountsNoMatchWhileAutosaveIsOff) {
   static cvar::Scalar<bool> autosave(false);
   const auto variable = cvar::Define("veyra_replay_autosave", "Test", "", autosave);

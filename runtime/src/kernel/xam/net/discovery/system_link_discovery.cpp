@@ -123,6 +123,10 @@ std::optional<SystemLinkLobby> Store(uint32_t key, SystemLinkLobby lobby) {
   if (lobby.qos_data.empty() && lobby.session_id == stored.session_id) {
     lobby.qos_data = std::move(stored.qos_data);
   }
+  // Peers know the two as one, and would go by whichever they heard last.
+  for (auto& [other_key, other] : service().published) {
+    if (other.session_id == lobby.session_id) other.properties = lobby.properties;
+  }
   return stored = std::move(lobby);
 }
 
