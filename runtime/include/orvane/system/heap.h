@@ -225,6 +225,7 @@ class VirtualHeap : public BaseHeap {
 
  protected:
   PageAccess HostAccess(MemoryProtect protect) const override;
+  bool MakeRoomOnHost() override;
 };
 
 }  // namespace orvane::memory

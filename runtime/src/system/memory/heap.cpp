@@ -2,7 +2,9 @@
 #include <orvane/core/log.h>
 #include <orvane/platform/bits.h>
 #include <orvane/platform/host_memory.h>
+#include <orvane/system/global_region.h>
 #include <orvane/system/heap.h>
+#include <orvane/system/memory.h>
 
 #include <algorithm>
 #include <cstring>
@@ -302,6 +304,13 @@ PageAccess BaseHeap::HostAccess(MemoryProtect protect) const {
 // view that the physical heap lives in, and must not fault there.
 PageAccess VirtualHeap::HostAccess(MemoryProtect protect) const {
   return heap_type_ == HeapType::kPhysical ? PageAccess::kReadWrite : ProtectToPageAccess(protect);
+}
+
+// Watches may have taken it all. The region comes before the heap's mutex, so that it can only be
+// tried here: its owner may be waiting for this heap.
+bool VirtualHeap::MakeRoomOnHost() {
+  const std::unique_lock region(runtime::GetGlobalCriticalMutex(), std::try_to_lock);
+  return region && memory_ && memory_->EndAllWatches();
 }
 
 bool BaseHeap::AreWholeHostPages(Pages pages) const {

@@ -464,6 +464,30 @@ TEST_F(WriteWatchTest, GivesUpAllWatchesForRoomOnTheHost) {
   EXPECT_TRUE(small_pages.Release(kStart));
 }
 
+TEST_F(WriteWatchTest, GivesUpAllWatchesForOtherMemory) {
+  const auto watch_every_other = [&](uint32_t end) {
+    uint32_t page = 0x1000;
+    for (; page < end && reports_.empty(); page += 2) {
+      memory_->WatchPhysicalRange(PhysicalAddress{page * kPage}, 1, true, false);
+    }
+    return page;
+  };
+  const uint32_t end = watch_every_other(Memory::kPhysicalSize / kPage);
+  if (TakeReports().empty()) {
+    memory_->EndAllWatches();
+    GTEST_SKIP() << "the host has room enough";
+  }
+  watch_every_other(end - 20);  // almost as many
+  EXPECT_TRUE(reports_.empty());
+  std::vector<uint32_t> records;
+  for (int i = 0; i < 100; ++i) {
+    records.push_back(memory_->SystemAlloc(1, 2 * kPage));  // apart, each a run of its own
+    ASSERT_NE(records.back(), 0u) << i;
+  }
+  EXPECT_EQ(TakeReports(), (std::vector<Report>{{0, Memory::kPhysicalSize, true}}));
+  for (const uint32_t record : records) memory_->SystemFree(record);
+}
+
 #endif
 
 }  // namespace
