@@ -178,8 +178,10 @@ bool LoadConfig(const std::filesystem::path& path) {
     log::Error(log::core_category(), "Failed to parse config {}: {}", path.string(),
                document.error);
     // The log file is not open yet, and the user should know why all settings are at default.
-    fmt::print(stderr, "The configuration {} is not used: line {}: {}\n", path.string(),
-               document.error_line, document.error);
+    const std::string line =
+        document.error_line != 0 ? fmt::format("line {}: ", document.error_line) : "";
+    fmt::print(stderr, "The configuration {} is not used: {}{}\n", path.string(), line,
+               document.error);
     return false;
   }
   ForEachValue(document.table, "", Apply);

@@ -25,6 +25,7 @@ namespace orvane::cvar {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using testing::ReadText;
@@ -214,6 +215,10 @@ TEST_F(CvarSources, FileThatDoesNotParseIsNamedOnTheErrorStream) {
   EXPECT_THAT(said, HasSubstr("veyra.toml"));
   EXPECT_THAT(said, HasSubstr("line 3"));
   EXPECT_EQ(cvars::source_number(), 20) << "none of it is used";
+
+  ::testing::internal::CaptureStderr();
+  LoadConfig(folder.path());
+  EXPECT_THAT(::testing::internal::GetCapturedStderr(), EndsWith("not used: Not a regular file\n"));
 }
 
 TEST_F(CvarSources, SavesModifiedVariables) {
