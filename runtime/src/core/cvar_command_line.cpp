@@ -5,10 +5,34 @@
 #include <CLI/CLI.hpp>
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdio>
+#include <string_view>
 #include <utility>
 
 namespace orvane::cvar {
+namespace {
+
+// To the parser, "--name=" has its value still to come, and it would take the next option for it.
+void SeparateEmptyValues(std::vector<std::string>& arguments,
+                         std::span<const FlagEntry> variables) {
+  const auto takes_value = [&](std::string_view option) {
+    return option.starts_with("--") && std::ranges::any_of(variables, [&](const FlagEntry& entry) {
+             return entry.type != FlagType::Bool && entry.name == option.substr(2);
+           });
+  };
+  for (size_t i = 0; i < arguments.size() && arguments[i] != "--"; ++i) {
+    std::string& argument = arguments[i];
+    if (argument.ends_with('=') &&
+        takes_value(std::string_view(argument).substr(0, argument.size() - 1))) {
+      argument.pop_back();
+      arguments.insert(arguments.begin() + static_cast<ptrdiff_t>(i) + 1, "");
+    }
+    if (takes_value(arguments[i])) ++i;  // the next one is its value, whatever it looks like
+  }
+}
+
+}  // namespace
 
 std::vector<std::string> ApplyArguments(std::vector<std::string> arguments,
                                         std::span<const FlagEntry> variables) {
@@ -27,6 +51,7 @@ std::vector<std::string> ApplyArguments(std::vector<std::string> arguments,
           option, [&entry](const std::string& value) { entry.parse(value); }, entry.description);
     }
   }
+  SeparateEmptyValues(arguments, variables);
   std::ranges::reverse(arguments);  // the parser takes them from the back
   try {
     parser.parse(std::move(arguments));

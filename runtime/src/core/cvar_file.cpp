@@ -1,5 +1,6 @@
 // The configuration file: a TOML document whose keys are variables.
 #include "cvar_registry.h"
+#include "cvar_text.h"
 
 #include <fmt/format.h>
 #include <orvane/core/cvar_sources.h>
@@ -10,6 +11,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <exception>
+#include <functional>
+#include <map>
 #include <optional>
 
 namespace orvane::cvar {
@@ -27,24 +30,30 @@ std::optional<std::string> ToText(const toml::node& value) {
   return std::nullopt;
 }
 
-void ApplyTomlTable(const toml::table& table, const std::string& prefix) {
+// Calls function(full_key, value) for everything in the table, and in its tables, that is no table.
+template <typename Function>
+void ForEachValue(const toml::table& table, const std::string& prefix, Function function) {
   for (const auto& [key, value] : table) {
     const std::string full_key = FullKey(prefix, key);
     if (const toml::table* inner = value.as_table()) {
-      ApplyTomlTable(*inner, full_key);
-      continue;
-    }
-    const std::optional<std::string> text = ToText(value);
-    if (!text) {
-      log::Warn(log::core_category(), "Config: unsupported type for key '{}'", full_key);
-    } else if (SetFlagByName(full_key, *text)) {
-      log::Debug(log::core_category(), "Config: {} = {}", full_key, *text);
+      ForEachValue(*inner, full_key, function);
     } else {
-      log::Warn(log::core_category(), "Config: unknown cvar '{}'", full_key);
-      Registry& all = registry();
-      std::lock_guard guard(all.lock);
-      if (!all.Find(full_key)) all.unknown_keys.insert_or_assign(full_key, *text);
+      function(full_key, value);
     }
+  }
+}
+
+void Apply(const std::string& full_key, const toml::node& value) {
+  const std::optional<std::string> text = ToText(value);
+  if (!text) {
+    log::Warn(log::core_category(), "Config: unsupported type for key '{}'", full_key);
+  } else if (SetFlagByName(full_key, *text)) {
+    log::Debug(log::core_category(), "Config: {} = {}", full_key, *text);
+  } else {
+    log::Warn(log::core_category(), "Config: unknown cvar '{}'", full_key);
+    Registry& all = registry();
+    std::lock_guard guard(all.lock);
+    if (!all.Find(full_key)) all.unknown_keys.insert_or_assign(full_key, *text);
   }
 }
 
@@ -100,18 +109,36 @@ toml::table WithoutVariables(const toml::table& table, const std::string& prefix
   return rest;
 }
 
+bool Holds(const FlagEntry& entry, const std::string& text) {
+  const std::string value = entry.get();
+  if (text == value) return true;
+  return entry.type == FlagType::Double && ParseDouble(text) == ParseDouble(value);  // 60 for 60.0
+}
+
+// Whether loading the table would lead to the present values, so that there is nothing to save.
+template <typename Predicate>
+bool SaysAll(const toml::table& table, Predicate is_saved) {
+  std::map<std::string, std::string, std::less<>> said;
+  ForEachValue(table, "", [&](const std::string& full_key, const toml::node& value) {
+    if (const auto text = ToText(value)) said.insert_or_assign(full_key, *text);
+  });
+  return std::ranges::all_of(registry().entries, [&](const FlagEntry& entry) {
+    const auto found = said.find(entry.name);
+    return found == said.end() ? !is_saved(entry) : Holds(entry, found->second);
+  });
+}
+
 bool Save(const std::filesystem::path& path, std::span<const std::string_view> also) {
   Registry& all = registry();
   std::lock_guard guard(all.lock);
   const auto is_saved = [&](const FlagEntry& entry) {
     return IsModified(entry) || std::ranges::count(also, entry.name) != 0;
   };
-  const std::string variables = Serialize(is_saved);
   const TomlDocument old = ReadTomlFile(path);
   if (old.state == TomlDocument::State::kUnreadable) {
     throw std::runtime_error("cannot read " + path.string());
   }
-  if (variables.empty() && old.state == TomlDocument::State::kMissing) {
+  if (SaysAll(old.table, is_saved)) {  // and a new file would lack the comments
     log::Debug(log::core_category(), "SaveConfig: no modified flags to save");
     return true;
   }
@@ -127,7 +154,7 @@ bool Save(const std::filesystem::path& path, std::span<const std::string_view> a
     log::Error(log::core_category(), "SaveConfig: failed to open {}", path.string());
     return false;
   }
-  file.Write("# Auto-generated cvar configuration\n" + variables);
+  file.Write("# Auto-generated cvar configuration\n" + Serialize(is_saved));
   if (!others.empty()) file.Write(FormatToml(others));
   const auto kept = old.is_damaged() ? file.KeepOldFile(".unreadable") : std::filesystem::path();
   if (!kept.empty()) {
@@ -151,11 +178,13 @@ bool LoadConfig(const std::filesystem::path& path) {
     log::Error(log::core_category(), "Failed to parse config {}: {}", path.string(),
                document.error);
     // The log file is not open yet, and the user should know why all settings are at default.
-    fmt::print(stderr, "The configuration {} is not used: line {}: {}\n", path.string(),
-               document.error_line, document.error);
+    const std::string line =
+        document.error_line != 0 ? fmt::format("line {}: ", document.error_line) : "";
+    fmt::print(stderr, "The configuration {} is not used: {}{}\n", path.string(), line,
+               document.error);
     return false;
   }
-  ApplyTomlTable(document.table, "");
+  ForEachValue(document.table, "", Apply);
   log::Info(log::core_category(), "Loaded config from {}", path.string());
   return true;
 }

@@ -25,6 +25,7 @@ namespace orvane::cvar {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using testing::ReadText;
@@ -74,6 +75,19 @@ TEST_F(CvarSources, CommandLineReturnsWhatNamesNoVariable) {
   EXPECT_THAT(Parse({"game", "--unknown", "x", "--source_number=3", "-q", "last"}),
               ElementsAre("game", "--unknown", "x", "-q", "last"));
   EXPECT_EQ(cvars::source_number(), 3);
+}
+
+TEST_F(CvarSources, CommandLineMaySetAnEmptyText) {
+  for (const auto& empty : {std::vector<std::string>{"--source_text="}, {"--source_text", ""}}) {
+    SetFlagByName("source_text", "before");
+    std::vector<std::string> arguments = empty;
+    arguments.insert(arguments.end(), {"--source_number", "7", "--unknown=", "last"});
+    EXPECT_THAT(Parse(arguments), ElementsAre("--unknown=", "last"));
+    EXPECT_EQ(cvars::source_text(), "");
+    EXPECT_EQ(cvars::source_number(), 7);
+  }
+  Parse({"--source_text", "--source_text="});
+  EXPECT_EQ(cvars::source_text(), "--source_text=");
 }
 
 TEST_F(CvarSources, CommandLineErrorsDoNotStopTheProgram) {
@@ -167,7 +181,8 @@ TEST_F(CvarSources, VariablesThatComeLaterAreSetToo) {
       const FlagRegistrar late(std::move(entry));
       EXPECT_EQ(value, c.value) << "line " << c.line;
       EXPECT_TRUE(SaveConfig(file));
-      EXPECT_EQ(toml::parse(ReadText(file))["source_late"].value_or("F3"), c.value);
+      const toml::table saved = toml::parse(ReadText(file));
+      EXPECT_EQ(saved["source_late"].value_or(saved["source"]["late"].value_or("F3")), c.value);
     }
     unsetenv("ORV_SOURCE_LATE");
     Parse({});
@@ -200,6 +215,10 @@ TEST_F(CvarSources, FileThatDoesNotParseIsNamedOnTheErrorStream) {
   EXPECT_THAT(said, HasSubstr("veyra.toml"));
   EXPECT_THAT(said, HasSubstr("line 3"));
   EXPECT_EQ(cvars::source_number(), 20) << "none of it is used";
+
+  ::testing::internal::CaptureStderr();
+  LoadConfig(folder.path());
+  EXPECT_THAT(::testing::internal::GetCapturedStderr(), EndsWith("not used: Not a regular file\n"));
 }
 
 TEST_F(CvarSources, SavesModifiedVariables) {
@@ -228,6 +247,24 @@ TEST_F(CvarSources, SavesModifiedVariables) {
   EXPECT_TRUE(SaveConfig(file));
   LoadConfig(file);
   EXPECT_THAT(GetModifiedFlags(), IsEmpty()) << "what was reset stays reset";
+}
+
+TEST_F(CvarSources, SavingKeepsTheUsersFileWhileItSaysTheSame) {
+  const TempFolder folder;
+  const auto file = folder / "veyra.toml";
+  const std::string text =
+      "# Mine\nsource_fraction = 144 # Hz\nsource_switch = false\n[source]\nnumber = 7\n";
+  WriteText(file, text);
+  LoadConfig(file);
+  EXPECT_TRUE(SaveConfig(file));
+  EXPECT_EQ(ReadText(file), text);
+  SetFlagByName("source_number", "8");
+  EXPECT_TRUE(SaveConfig(file));
+  EXPECT_EQ(toml::parse(ReadText(file)),
+            toml::parse("source_fraction = 144.0\nsource_number = 8\n"));
+  constexpr std::string_view kAlso[] = {"source_switch"};
+  EXPECT_TRUE(SaveConfig(file, kAlso));
+  EXPECT_THAT(ReadText(file), HasSubstr("source_switch = false"));
 }
 
 TEST_F(CvarSources, SavingKeepsWhatIsNoVariable) {

@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cstdint>
+#include <cstdio>
 #include <optional>
 #include <string_view>
 #include <system_error>
@@ -23,6 +25,14 @@ std::optional<int32_t> LogFileNumber(const std::filesystem::path& file, std::str
   return number;
 }
 
+// Makes the file, unless there is one. Any other trouble shows when the file is opened.
+bool Claim(const std::filesystem::path& file) {
+  std::FILE* const made = std::fopen(file.string().c_str(), "wx");
+  if (!made) return errno != EEXIST;
+  std::fclose(made);
+  return true;
+}
+
 }  // namespace
 
 std::filesystem::path NextLogFile(const std::filesystem::path& folder,
@@ -34,11 +44,12 @@ std::filesystem::path NextLogFile(const std::filesystem::path& folder,
     if (!entry.is_regular_file(unreadable)) continue;
     last = std::max<int64_t>(last, LogFileNumber(entry.path(), app_name + "_").value_or(0));
   }
-  // Numbers beyond 32 bits are not counted, so the file may exist.
+  // The file may exist: numbers beyond 32 bits are not counted, and copies of the program may start
+  // at once.
   std::filesystem::path file;
   do {
     file = folder / fmt::format("{}_{:03d}.log", app_name, ++last);
-  } while (std::filesystem::exists(file));
+  } while (!Claim(file));
   return file;
 }
 

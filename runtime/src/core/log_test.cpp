@@ -12,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "core/log_file.h"
 #include "testing/temp_folder.h"
 
 ORVANE_CVAR_DECLARE(int32_t, log_max_file_size_mb);
@@ -219,6 +220,11 @@ TEST_F(LogTest, NumbersLogFiles) {
     for (const char* name : c.present) EXPECT_EQ(ReadText(logs / name), "earlier");
     RestartLogging();
   }
+}
+
+TEST_F(LogTest, CopiesOfTheProgramHaveLogFilesOfTheirOwn) {
+  EXPECT_EQ(NextLogFile(folder_.path(), "veyra"), folder_ / "veyra_001.log");
+  EXPECT_EQ(NextLogFile(folder_.path(), "veyra"), folder_ / "veyra_002.log") << "nothing written";
 }
 
 TEST_F(LogTest, SecondSetUpChangesLevelsOnly) {

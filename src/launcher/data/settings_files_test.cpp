@@ -82,6 +82,19 @@ TEST(SettingsFiles, SavesItsKeysAndKeepsAllOthers) {
                   R"(t == {"skip_launcher": False, "imported_game_path": "/Spiele \"\xe4\""})"));
 }
 
+TEST(SettingsFiles, CommentsStayUntilASettingChanges) {
+  const TempFolder folder;
+  LauncherSettings settings;
+  ASSERT_TRUE(CollectLauncherSettings(folder.path(), settings));
+  const std::string commented = ReadText(folder / "veyra.toml") + "mnk_mode = true  # mine\n";
+  WriteText(folder / "veyra.toml", commented);
+  ASSERT_TRUE(CollectLauncherSettings(folder.path(), ReadLauncherSettings(folder.path())));
+  EXPECT_EQ(ReadText(folder / "veyra.toml"), commented);
+  settings.monitor = 3;
+  ASSERT_TRUE(CollectLauncherSettings(folder.path(), settings));
+  EXPECT_TRUE(PythonFinds(folder / "veyra.toml", R"(t["monitor"] == 3 and t["mnk_mode"])"));
+}
+
 TEST(SettingsFiles, AFileWithATypingErrorIsKept) {
   const TempFolder folder;
   WriteText(folder / "veyra.toml", "mine = ");

@@ -46,6 +46,9 @@ bool WriteTomlFileAtomically(const std::filesystem::path& path, const toml::tabl
 }
 
 bool WriteSettingsFile(const std::filesystem::path& path, const toml::table& table) {
+  const orvane::TomlDocument old = orvane::ReadTomlFile(SpellAsOnDisk(path));
+  const bool is_up_to_date = old.state == orvane::TomlDocument::State::kRead && old.table == table;
+  if (is_up_to_date) return true;  // every start comes here, and the player's comments would go
   return WriteTomlFileAtomically(path, table, "# Tavric Veyra Recomp settings");
 }
 

@@ -25,7 +25,8 @@ std::string ReadSettingString(const toml::table& table, std::string_view key,
 [[nodiscard]] bool WriteTomlFileAtomically(const std::filesystem::path& path,
                                            const toml::table& table,
                                            std::string_view first_line = {});
-// Likewise, under the heading of the settings files.
+// Likewise, under the heading of the settings files. One that holds the table already is left
+// alone.
 [[nodiscard]] bool WriteSettingsFile(const std::filesystem::path& path, const toml::table& table);
 
 }  // namespace veyra

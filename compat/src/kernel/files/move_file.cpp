@@ -19,11 +19,12 @@ std::string FolderOf(const std::string& path) {
   return name == std::string::npos ? "." : path.substr(0, name + 1);
 }
 
-// What is written, or renamed in a folder, is on the disk when this returns.
+// What is written, or renamed in a folder, is on the disk when this returns, unless its file system
+// leaves the time to itself, as shared folders of virtual machines do.
 bool Sync(const std::string& path) {
   const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (descriptor < 0) return false;
-  const bool synced = fsync(descriptor) == 0;
+  const bool synced = fsync(descriptor) == 0 || errno == EINVAL;
   close(descriptor);
   return synced;
 }

@@ -1,8 +1,24 @@
 #include <errhandlingapi.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 #include <winbase.h>
 #include <winerror.h>
 
+#include <cerrno>
+
 #include "kernel/testing/test_folder.h"
+
+// In place of the system's: some file systems refuse to sync folders.
+static bool folders_can_sync = true;
+extern "C" int fsync(int descriptor) {
+  struct stat status;
+  if (!folders_can_sync && fstat(descriptor, &status) == 0 && S_ISDIR(status.st_mode)) {
+    errno = EINVAL;
+    return -1;
+  }
+  return static_cast<int>(syscall(SYS_fsync, descriptor));
+}
 
 namespace compat {
 namespace {
@@ -38,6 +54,14 @@ TEST_F(MoveFileTest, ReplacesOnlyWhenAsked) {
   const std::u16string verbatim = u"\\\\?\\" + Path("old");
   EXPECT_TRUE(MoveFileExW(Path("new").c_str(), verbatim.c_str(), kReplace));
   EXPECT_EQ(Read("OLD") + Read("old"), "oldnew") << "such a path names nothing in another case";
+}
+
+TEST_F(MoveFileTest, SucceedsWhereFoldersCannotSync) {
+  Write("new", "new");
+  folders_can_sync = false;
+  EXPECT_EQ(Move("new", "old", MOVEFILE_WRITE_THROUGH), 0u);
+  folders_can_sync = true;
+  EXPECT_EQ(Read("old"), "new");
 }
 
 }  // namespace

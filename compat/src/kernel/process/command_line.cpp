@@ -91,7 +91,9 @@ std::u16string JoinArguments(const std::vector<std::u16string>& arguments) {
     if (!line.empty()) {
       line += u' ' + Quote(argument);
     } else {
-      line = u'"' + argument + u'"';
+      std::u16string program = argument;
+      std::erase(program, u'"');  // there is no escape that would keep it from ending the name
+      line = u'"' + program + u'"';
     }
   }
   return line;

@@ -49,6 +49,11 @@ TEST(CommandLine, JoinedArgumentsComeBackUnchanged) {
   EXPECT_EQ(Split(JoinArguments(arguments)), arguments);
 }
 
+TEST(CommandLine, AQuoteInTheProgramsPathLeavesTheArgumentsAlone) {
+  EXPECT_EQ(Split(JoinArguments({u"/opt/12\" discs/veyra", u"--a", u"b c"})),
+            (std::vector<std::u16string>{u"/opt/12 discs/veyra", u"--a", u"b c"}));
+}
+
 TEST(CommandLine, IsThisProcess) {
   int count = 0;
   LPWSTR* arguments = CommandLineToArgvW(GetCommandLineW(), &count);

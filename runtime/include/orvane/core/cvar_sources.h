@@ -23,9 +23,10 @@ void ApplyEnvironment();
 bool LoadConfig(const std::filesystem::path& path);
 
 // Writes every modified variable to the file, together with what else the file held that is no
-// variable, such as the [log.levels] table. A file that is no valid TOML is kept under another
-// name. False, with the reason in the log, when nothing was saved; the file is then as it was.
-// The variables in `also` are written even at their defaults.
+// variable, such as the [log.levels] table. A file that already leads to the present values is left
+// alone, with the user's comments; one that is no valid TOML is kept under another name. False,
+// with the reason in the log, when it could not be saved; the file is then as it was. The variables
+// in `also` are written even at their defaults.
 [[nodiscard]] bool SaveConfig(const std::filesystem::path& path,
                               std::span<const std::string_view> also = {});
 

@@ -125,7 +125,9 @@ std::unique_ptr<Timer> Timer::CreateSynchronizationTimer() {
 
 int64_t ToSystemTime(Timer::SteadyTime due_time, Timer::SteadyTime steady_now, int64_t system_now) {
   using Units = std::chrono::duration<int64_t, std::ratio<1, 10'000'000>>;
-  return AddWithinRange(system_now, std::chrono::floor<Units>(due_time - steady_now).count());
+  // What lies before the clock's start is long past, and its distance may not be countable.
+  const auto distance = std::max(due_time, Timer::SteadyTime()) - steady_now;
+  return AddWithinRange(system_now, std::chrono::floor<Units>(distance).count());
 }
 
 }  // namespace orvane::thread

@@ -45,6 +45,7 @@ TEST(Timer, EveryFormOfDueTimeFires) {
   EXPECT_TRUE(fires(timer->SetOnceAt(now + kMillisecond, {})));
   // Neither may be taken for a time that counts from now.
   EXPECT_TRUE(fires(timer->SetOnceAfter(kLongAgo, {})));
+  EXPECT_TRUE(fires(timer->SetOnceAt(Timer::SteadyTime::min(), {})));
   EXPECT_TRUE(fires(timer->SetOnceAt(-1'000'000 * kMillisecond, {})));
   EXPECT_TRUE(fires(timer->SetRepeatingAfter(0, 1, {})));
   EXPECT_TRUE(fires(true));
