@@ -372,7 +372,7 @@ TEST(TextureFetch, RegisterGradients) {
 // What fetches may take from registers.
 struct FetchRegisters {
   float lod = 1.5f;
-  Value x_gradient = {0.25f, 0.5f, 1.75f};
+  Value x_gradient = {0.25f, 0.5f, -1.75f};
   Value y_gradient = {0.5f, 0.125f, 0.75f};
 };
 
@@ -404,9 +404,9 @@ std::optional<Value> FetchFromModel(const TextureFetchOptions& options, const Gu
   if (has_lod && !has_gradients) found[3] = lod;
 
   if (is_layered) {
-    const float layers_per_pixel = std::max(registers.x_gradient[2], registers.y_gradient[2]) *
-                                   std::exp2(lod) *
-                                   (is_normalized ? static_cast<float>(texture.depth) : 1.0f);
+    const float layers_per_pixel =
+        std::max(std::abs(registers.x_gradient[2]), std::abs(registers.y_gradient[2])) *
+        std::exp2(lod) * (is_normalized ? static_cast<float>(texture.depth) : 1.0f);
     const bool is_minified = has_gradients && layers_per_pixel > 1;
     const TextureFilter filter = is_minified ? options.vol_min_filter : options.vol_mag_filter;
     const bool is_linear = filter == TextureFilter::kLinear ||
@@ -636,6 +636,43 @@ TEST(TextureFetch, PixelShaders) {
       for (uint32_t lane = 0; lane < 4; ++lane) {
         EXPECT_THAT(runner.Output(1, lane), Pointwise(FloatNear(1e-5f), test.expected)) << lane;
       }
+    }
+  }
+}
+
+// Layers are blended where there is less than one for each pixel, in either direction.
+TEST(TextureFetch, LayersOfPixels) {
+  constexpr uint32_t kLayerCount = 16;
+  const struct {
+    int line;
+    float layers_per_pixel;
+    float layer;
+  } kCases[] = {
+      {__LINE__, 0.25f, 7.5f + e},
+      {__LINE__, -0.25f, 7.5f + e},
+      {__LINE__, 1.5f, 8},
+      {__LINE__, -1.5f, 8},
+  };
+  for (const bool is_normalized : {true, false}) {
+    const float size = is_normalized ? kLayerCount : 1.0f;
+    AssembledShader shader(ShaderType::kPixel,
+                           {ExecEnd({TextureFetch(R(1), R(0, "xyz"), kFetchConstant,
+                                                  {.dimension = k3D,
+                                                   .unnormalized_coordinates = !is_normalized,
+                                                   .vol_mag_filter = TextureFilter::kLinear,
+                                                   .vol_min_filter = TextureFilter::kPoint}),
+                                     Move(Color(1), R(1))})});
+    PixelShaderRunner runner(shader, {.interpolator_mask = 1});
+    BindTexture(runner, {.depth = kLayerCount}, k3D);
+    runner.host().textures = [](const TextureRead& read) { return read.coordinates; };
+    for (const auto& test : kCases) {
+      SCOPED_TRACE(test.line);
+      for (uint32_t lane = 0; lane < 4; ++lane) {
+        const float layer = 8 + static_cast<float>(lane % 2) * test.layers_per_pixel;
+        runner.SetInput(lane, 0, 2, layer / size);
+      }
+      runner.Run(0b1111);
+      EXPECT_NEAR(runner.Output(1, 0)[2], test.layer, 1e-5f);
     }
   }
 }
