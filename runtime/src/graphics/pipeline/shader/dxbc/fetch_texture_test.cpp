@@ -12,6 +12,7 @@
 #include <cmath>
 #include <optional>
 #include <random>
+#include <string_view>
 
 namespace orvane::graphics {
 namespace {

@@ -47,12 +47,6 @@ struct Format {
   uint32_t number;
   Type type;
   std::vector<uint32_t> widths;
-
-  uint32_t size() const {
-    uint32_t bits = 0;
-    for (const uint32_t width : widths) bits += width;
-    return bits / 8;
-  }
 };
 
 const Format kFormats[] = {

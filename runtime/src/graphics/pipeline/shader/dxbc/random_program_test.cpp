@@ -11,10 +11,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <random>
 #include <string>
+#include <string_view>
+#include <vector>
 
 namespace orvane::graphics {
 namespace {
