@@ -8,8 +8,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <optional>
 #include <random>
+#include <string_view>
 
 namespace orvane::graphics {
 namespace {
@@ -367,7 +370,65 @@ TEST(TextureFetch, RegisterGradients) {
   }
 }
 
-// Whatever the instruction asks for, it gets the same with either kind of bindings.
+// What fetches may take from registers.
+struct FetchRegisters {
+  float lod = 1.5f;
+  Value x_gradient = {0.25f, 0.5f, -1.75f};
+  Value y_gradient = {0.5f, 0.125f, 0.75f};
+};
+
+// What the console finds where texels are as in Fetch; nothing where rounding decides on the layer.
+std::optional<Value> FetchFromModel(const TextureFetchOptions& options, const GuestTexture& texture,
+                                    const Value& coordinates, const FetchRegisters& registers) {
+  const bool is_normalized = !options.unnormalized_coordinates;
+  const bool is_layered = options.dimension == k3D && !texture.is_3d;
+  const std::array<uint32_t, 3> sizes = {texture.width, texture.height, texture.depth};
+  const std::array<float, 3> offsets = {options.offset_x, options.offset_y, options.offset_z};
+  const uint32_t axis_count = options.dimension == k1D ? 1 : options.dimension == k3D ? 3 : 2;
+  Value found{};
+  for (uint32_t i = 0; i < axis_count; ++i) {
+    const auto size = static_cast<float>(sizes[i]);
+    const float texels = coordinates[i] * (is_normalized ? size : 1.0f) + offsets[i] + e;
+    found[i] = is_layered && i == 2 ? texels : texels / size;
+  }
+  if (options.dimension == kCube) {
+    const float x = 2 * found[0] - 3, y = 2 * found[1] - 3;
+    const Value kFaces[] = {{1, -y, -x}, {-1, -y, x}, {x, 1, y},
+                            {x, -1, -y}, {x, -y, 1},  {-x, -y, -1}};
+    found = kFaces[static_cast<uint32_t>(std::clamp(coordinates[2] + offsets[2], 0.0f, 5.0f))];
+  }
+
+  const bool has_lod = options.mip_filter != TextureFilter::kBaseMap;
+  const bool has_gradients = has_lod && options.use_computed_lod && options.use_register_gradients;
+  const float lod =
+      texture.lod_bias + options.lod_bias + (options.use_register_lod ? registers.lod : 0.0f);
+  if (has_lod && !has_gradients) found[3] = lod;
+
+  if (is_layered) {
+    const float layers_per_pixel =
+        std::max(std::abs(registers.x_gradient[2]), std::abs(registers.y_gradient[2])) *
+        std::exp2(lod) * (is_normalized ? static_cast<float>(texture.depth) : 1.0f);
+    const bool is_minified = has_gradients && layers_per_pixel > 1;
+    const TextureFilter filter = is_minified ? options.vol_min_filter : options.vol_mag_filter;
+    const bool is_linear = filter == TextureFilter::kLinear ||
+                           (filter == TextureFilter::kUseFetchConst &&
+                            (is_minified ? texture.minifies_linearly : texture.magnifies_linearly));
+    // Texels hold their layer, so a blend of two is the place between them.
+    const float layer = found[2] - (is_linear ? 0.5f : 0.0f);
+    if (std::abs(layer - std::round(layer)) < 1e-3f) return std::nullopt;
+    found[2] = is_linear ? layer : std::floor(layer);
+  }
+
+  for (uint32_t i = 0; i < 4; ++i) {
+    if (texture.signs[i] == kSigned) found[i] = -found[i];
+    if (texture.signs[i] == kBiased) found[i] = 2 * found[i] - 1;
+    if (texture.signs[i] == kGamma) found[i] = xenos::PWLGammaToLinear(found[i]);
+    found[i] = std::ldexp(found[i], texture.exponent_bias);
+  }
+  return found;
+}
+
+// Whatever the instruction asks for, it gets, with either kind of bindings.
 TEST(TextureFetch, RandomOptions) {
   std::mt19937 random(1);
   const auto below = [&](uint32_t end) { return static_cast<uint32_t>(random()) % end; };
@@ -375,7 +436,9 @@ TEST(TextureFetch, RandomOptions) {
   const auto filter = [&] { return static_cast<TextureFilter>(below(4)); };
   const auto offset = [&] { return static_cast<float>(below(32)) / 2 - 8; };
   const auto sign = [&] { return static_cast<Sign>(below(4)); };
-  for (int round = 0; round < 200; ++round) {
+  const FetchRegisters registers;
+  for (int round = 0; round < 500; ++round) {
+    SCOPED_TRACE(round);
     const TextureFetchOptions options = {.dimension = static_cast<TextureDimension>(below(4)),
                                          .unnormalized_coordinates = one_in_two(),
                                          .mag_filter = filter(),
@@ -408,12 +471,22 @@ TEST(TextureFetch, RandomOptions) {
     for (const GuestShaderRunner::Options& form : kForms) {
       Fetch fetch(round % 8 ? FetchOpcode::kTextureFetch : FetchOpcode::kGetWeights, options,
                   destination, form);
-      fetch.runner().floats[1] = {1.5f, 0, 0, 0};
-      fetch.runner().floats[2] = {0.25f, 0.5f, 1.75f};
-      fetch.runner().floats[3] = {0.5f, 0.125f, 0.75f};
+      fetch.runner().floats[1] = {registers.lod, 0, 0, 0};
+      fetch.runner().floats[2] = registers.x_gradient;
+      fetch.runner().floats[3] = registers.y_gradient;
       values.push_back(fetch.Run(texture, coordinates));
     }
-    EXPECT_EQ(values[0], values[1]) << round;
+    EXPECT_EQ(values[0], values[1]);
+
+    const auto found = FetchFromModel(options, texture, coordinates, registers);
+    if (round % 8 == 0 || !found) continue;
+    for (uint32_t i = 0; i < 4; ++i) {
+      const size_t component = std::string_view("xyzw").find(destination[i]);
+      if (component == std::string_view::npos) continue;
+      const float expected = (*found)[component];
+      const float unit = std::ldexp(1.0f, texture.exponent_bias);
+      EXPECT_NEAR(values[0][i], expected, 1e-3f * std::max(std::abs(expected), unit)) << i;
+    }
   }
 }
 
@@ -564,6 +637,43 @@ TEST(TextureFetch, PixelShaders) {
       for (uint32_t lane = 0; lane < 4; ++lane) {
         EXPECT_THAT(runner.Output(1, lane), Pointwise(FloatNear(1e-5f), test.expected)) << lane;
       }
+    }
+  }
+}
+
+// Layers are blended where there is less than one for each pixel, in either direction.
+TEST(TextureFetch, LayersOfPixels) {
+  constexpr uint32_t kLayerCount = 16;
+  const struct {
+    int line;
+    float layers_per_pixel;
+    float layer;
+  } kCases[] = {
+      {__LINE__, 0.25f, 7.5f + e},
+      {__LINE__, -0.25f, 7.5f + e},
+      {__LINE__, 1.5f, 8},
+      {__LINE__, -1.5f, 8},
+  };
+  for (const bool is_normalized : {true, false}) {
+    const float size = is_normalized ? kLayerCount : 1.0f;
+    AssembledShader shader(ShaderType::kPixel,
+                           {ExecEnd({TextureFetch(R(1), R(0, "xyz"), kFetchConstant,
+                                                  {.dimension = k3D,
+                                                   .unnormalized_coordinates = !is_normalized,
+                                                   .vol_mag_filter = TextureFilter::kLinear,
+                                                   .vol_min_filter = TextureFilter::kPoint}),
+                                     Move(Color(1), R(1))})});
+    PixelShaderRunner runner(shader, {.interpolator_mask = 1});
+    BindTexture(runner, {.depth = kLayerCount}, k3D);
+    runner.host().textures = [](const TextureRead& read) { return read.coordinates; };
+    for (const auto& test : kCases) {
+      SCOPED_TRACE(test.line);
+      for (uint32_t lane = 0; lane < 4; ++lane) {
+        const float layer = 8 + static_cast<float>(lane % 2) * test.layers_per_pixel;
+        runner.SetInput(lane, 0, 2, layer / size);
+      }
+      runner.Run(0b1111);
+      EXPECT_NEAR(runner.Output(1, 0)[2], test.layer, 1e-5f);
     }
   }
 }

@@ -102,6 +102,21 @@ void Pack(dxbc::Assembler& a, std::span<const uint32_t> elements,
   }
 }
 
+// Fills the register with copies of its element. Whatever a byte order exchanges then, the element
+// is still in front.
+void Repeat(dxbc::Assembler& a, uint32_t element, uint32_t size_log2) {
+  const Scalar word(element, 0);
+  for (uint32_t bits = 8u << size_log2; bits < 32; bits *= 2) {
+    a.OpBfi(word, Src::L(bits), Src::L(bits), word, word);
+  }
+  if (size_log2 <= 2) a.OpMov(Dest::R(element, "yzw"), word);
+  if (size_log2 == 3) a.OpMov(Dest::R(element, "zw"), Src::R(element, "xyxy"));
+}
+
+// By byte order, four bits each: where in its unit a byte goes, as the bits of its address that
+// change.
+constexpr uint32_t kByteOrderMoves = 0xF72310;
+
 }  // namespace
 
 void DxbcShaderTranslator::EmitMemoryExport(uint8_t export_data) {
@@ -170,6 +185,16 @@ void DxbcShaderTranslator::EmitMemoryExport(uint8_t export_data) {
     a.OpIAdd(index, start, index);
     a.OpIBfe(end, Src::L(1), Src::L(0), written);
   }
+  // Elements shorter than such a unit move as a whole. The bytes of each are in order already.
+  const Scalar moved = start;
+  a.OpUBfe(moved, Src::L(3), Src::L(0), stream.z());
+  a.OpIShl(moved, moved, Src::L(2));
+  a.OpUBfe(moved, Src::L(4), moved, Src::L(kByteOrderMoves));
+  a.OpUShr(moved, moved, size_log2);
+  a.OpIShl(moved, moved, size_log2);
+  if (others) a.OpXor(Dest::R(addresses, others), Src::R(addresses), moved);
+  if (export_data & 1) a.OpXor(index, index, moved);
+
   const auto for_each_stored = [&](auto&& store) {
     for (uint32_t i = 0; i < registers.size(); ++i) {
       if (!(export_data >> i & 1)) continue;
@@ -231,7 +256,9 @@ void DxbcShaderTranslator::ConvertMemoryExport(std::span<const uint32_t> element
       }
       Pack(a, elements, format.widths);
     }
-    a.OpMov(format_then_size, Src::L(GetElementSizeLog2(format.formats[0])));
+    const uint32_t size_log2 = GetElementSizeLog2(format.formats[0]);
+    for (const uint32_t element : elements) Repeat(a, element, size_log2);
+    a.OpMov(format_then_size, Src::L(size_log2));
     a.OpBreak();
   }
   a.OpDefault();

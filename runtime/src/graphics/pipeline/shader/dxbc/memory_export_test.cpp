@@ -47,12 +47,6 @@ struct Format {
   uint32_t number;
   Type type;
   std::vector<uint32_t> widths;
-
-  uint32_t size() const {
-    uint32_t bits = 0;
-    for (const uint32_t width : widths) bits += width;
-    return bits / 8;
-  }
 };
 
 const Format kFormats[] = {
@@ -125,18 +119,12 @@ void ExportElement(std::vector<uint8_t>& memory, const Stream& stream, uint32_t 
   std::vector<uint8_t> bytes(bits.size() / 8);
   for (size_t i = 0; i < bits.size(); ++i) bytes[i / 8] |= uint8_t{bits[i]} << i % 8;
 
-  if (stream.byte_order == 3) {
-    for (size_t i = 0; i < bytes.size(); i += 4) {
-      std::rotate(bytes.begin() + i, bytes.begin() + i + 2, bytes.begin() + i + 4);
-    }
-  } else {
-    constexpr size_t kUnits[] = {1, 2, 4, 0, 8, 16};
-    const size_t unit = kUnits[stream.byte_order];
-    for (size_t i = 0; i < bytes.size(); i += unit) {
-      std::reverse(bytes.begin() + i, bytes.begin() + i + unit);
-    }
+  // Each byte goes to another place in its unit of two, four, eight or sixteen.
+  constexpr size_t kMoves[] = {0, 0b1, 0b11, 0b10, 0b111, 0b1111};
+  const size_t start = stream.address * 4 + index * bytes.size();
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    memory[(start + i) ^ kMoves[stream.byte_order]] = bytes[i];
   }
-  std::ranges::copy(bytes, memory.begin() + stream.address * 4 + index * bytes.size());
 }
 
 // Every lane exports five elements, one behind the other, and then a single one to another stream.
@@ -226,9 +214,6 @@ class MemoryExportTest : public ::testing::Test {
 TEST_F(MemoryExportTest, Formats) {
   for (const Format& format : kFormats) {
     for (uint32_t round = 0; round < 24; ++round) {
-      // In units no larger than an element.
-      constexpr uint32_t kOrderCounts[] = {1, 2, 4, 5, 6};
-      const uint32_t order_count = kOrderCounts[std::countr_zero(format.size())];
       const Stream stream = {.address = 0x10 + 4 * Below(4),
                              .first = Below(4),
                              .count = kLaneCount * kElementCount - Below(20),
@@ -236,7 +221,7 @@ TEST_F(MemoryExportTest, Formats) {
                              .is_signed = (round & 1) != 0,
                              .is_integer = (round & 2) != 0,
                              .swaps_red_and_blue = (round & 4) != 0,
-                             .byte_order = round % order_count};
+                             .byte_order = round % 6};
       Run(stream, format.type);
       const auto difference = std::ranges::mismatch(memory_, expected_);
       ASSERT_EQ(difference.in1 - memory_.begin(), std::ssize(memory_))

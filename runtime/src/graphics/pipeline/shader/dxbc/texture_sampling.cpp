@@ -149,8 +149,9 @@ void DxbcShaderTranslator::TextureFetch::LoadLayerWeight() {
     }
   } else {
     const Scalar is_minified = is_linear;
-    a_.OpMax(is_minified, Scalar(lod_temp_, 2), Scalar(grad_v_temp_, 2));
-    if (!fetch_.unnormalized_coordinates) {
+    a_.OpMax(is_minified, Scalar(lod_temp_, 2).Abs(), Scalar(grad_v_temp_, 2).Abs());
+    // The host's coordinates, from which the other gradients come, count layers already.
+    if (fetch_.use_register_gradients && !fetch_.unnormalized_coordinates) {
       a_.OpMul(is_minified, is_minified, Scalar(size_temp_, 2));
     }
     a_.OpLt(is_minified, Src::L(1.0f), is_minified);

@@ -1,5 +1,6 @@
 #include <orvane/graphics/flags.h>
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
+#include <orvane/graphics/pipeline/shader/value_conversions.h>
 
 #include <bit>
 
@@ -199,7 +200,8 @@ void DxbcShaderTranslator::EmitColorTargetWrites() {
             LoadSystemConstant(SystemConstant::br_color_exp_bias).Select(i));
     if (gamma_render_target_as_srgb_) {
       BeginIfFlag(kConvertColor0ToGamma << i, {temp, 0});
-      a.OpMov(Dest::R(color, "xyz"), Src::R(color), Saturate::kYes);
+      a.OpAdd(Dest::R(color, "xyz"), Src::R(color), Src::L(xenos::kLinearToGammaMargin),
+              Saturate::kYes);
       for (uint32_t j = 0; j < 3; ++j) {
         LinearToPWLGamma(a, {color, j}, {color, j}, {temp, 0}, {temp, 1});
       }

@@ -49,6 +49,25 @@ TEST(PixelOutput, Colors) {
   }
 }
 
+// Light that comes from gamma and that the shader leaves alone is the same gamma again.
+TEST(PixelOutput, GammaBytesStay) {
+  AssembledShader shader(ShaderType::kPixel, {ExecEnd({Move(Color(0), R(0))})});
+  PixelShaderRunner runner(shader, {.interpolator_mask = 1}, {.gamma_as_srgb = true});
+  runner.system.br_flags |= kConvertColor0ToGamma;
+  for (uint32_t first = 0; first < 256; first += kLaneCount) {
+    for (uint32_t lane = 0; lane < kLaneCount; ++lane) {
+      const float light = xenos::PWLGammaToLinear(static_cast<float>(first + lane) / 255);
+      for (uint32_t i = 0; i < 3; ++i) runner.SetInput(lane, 0, i, light);
+    }
+    runner.Run();
+    for (uint32_t lane = 0; lane < kLaneCount; ++lane) {
+      for (uint32_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(std::lround(runner.Output(0, lane)[i] * 255), first + lane);
+      }
+    }
+  }
+}
+
 TEST(PixelOutput, AlphaTest) {
   AssembledShader shader(ShaderType::kPixel, {ExecEnd({Move(Color(0), R(0))})});
   const float kAlphas[] = {0.0f, 0.4985f, 0.4995f, 0.5f, 0.5005f, 0.5015f, 1.0f, kNaN};
