@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <exception>
+#include <mutex>
 #include <utility>
 
 namespace orvane::system {
@@ -34,14 +35,17 @@ void KernelState::CompleteOverlappedEx(uint32_t overlapped, X_RESULT result,
                                        uint32_t extended_error, uint32_t length) {
   XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
   // The game may use the record anew as soon as it sees the result.
-  const X_HANDLE event_handle = record.event;
+  const auto event = object_table_.LookupObject<XEvent>(record.event);
   const X_HANDLE thread_handle = record.context;
   const uint32_t completion_routine = record.completion_routine;
   record.extended_error = extended_error;
   record.length = length;
-  StoreResult(record, result);
-
-  if (const auto event = object_table_.LookupObject<XEvent>(event_handle)) event->Set(0, false);
+  {
+    // The event must not be set for the record's next call.
+    std::lock_guard region(runtime::GetGlobalCriticalMutex());
+    StoreResult(record, result);
+    if (event) event->Set(0, false);
+  }
   if (completion_routine == 0) return;
   if (const auto thread = object_table_.LookupObject<XThread>(thread_handle)) {
     thread->EnqueueApc(completion_routine, result, length, overlapped);
@@ -98,9 +102,11 @@ void KernelState::CompleteOverlappedDeferredEx(CompletionFunction completion, ui
              overlapped);
   XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
   record.context = XThread::GetCurrentThreadHandle();
-  StoreResult(record, X_ERROR_IO_PENDING);
+  const auto event = object_table_.LookupObject<XEvent>(record.event);
   {
     std::lock_guard region(runtime::GetGlobalCriticalMutex());
+    if (event) event->Reset();  // it may still be set from the record's last call
+    StoreResult(record, X_ERROR_IO_PENDING);
     kernel_dispatch_queue_.push_back(
         {overlapped, std::move(completion), std::move(pre_callback), std::move(post_callback)});
   }
