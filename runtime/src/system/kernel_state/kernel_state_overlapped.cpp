@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <exception>
+#include <memory>
 #include <mutex>
 #include <utility>
 
@@ -28,6 +29,24 @@ void StoreResult(XOVERLAPPED& record, X_RESULT result) {
   std::atomic_ref(reinterpret_cast<uint32_t&>(record.result))
       .store(ByteSwap(result), std::memory_order_release);
 }
+
+// What a call needs of its thread until it is over, even if the thread has ended: the stack, where
+// blocks and buffers may lie, and the handle, whose next owner would get the completion routine.
+class CallerHold {
+ public:
+  CallerHold(util::ObjectTable* table, const XThread* caller)
+      : table_(table), handle_(caller->handle()), stack_(caller->stack()) {
+    table_->RetainHandle(handle_);
+  }
+  ~CallerHold() { table_->ReleaseHandle(handle_); }
+  CallerHold(const CallerHold&) = delete;
+  CallerHold& operator=(const CallerHold&) = delete;
+
+ private:
+  util::ObjectTable* const table_;
+  const X_HANDLE handle_;
+  const std::shared_ptr<void> stack_;
+};
 
 }  // namespace
 
@@ -103,6 +122,13 @@ void KernelState::CompleteOverlappedDeferredEx(CompletionFunction completion, ui
   XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
   record.context = XThread::GetCurrentThreadHandle();
   const auto event = object_table_.LookupObject<XEvent>(record.event);
+  if (const XThread* const caller = XThread::GetCurrentThread()) {
+    // Goes with the function, when all of the call is over.
+    completion = [hold = std::make_shared<CallerHold>(&object_table_, caller),
+                  completion = std::move(completion)](uint32_t& extended_error, uint32_t& length) {
+      return completion(extended_error, length);
+    };
+  }
   {
     std::lock_guard region(runtime::GetGlobalCriticalMutex());
     if (event) event->Reset();  // it may still be set from the record's last call
@@ -123,7 +149,7 @@ void KernelState::RunDeferredCompletion(const DeferredCompletion& item) {
              kDeferralMilliseconds);
   thread::Sleep(kDeferralMilliseconds * 1000);
   log::Debug(log::sys_category(), "Deferred overlapped {:08X}: running completion", overlapped);
-  // Blocks and buffers lie on stacks, which go with their threads when the title is ended.
+  // The block may lie on another thread's stack, which goes when the title is ended.
   const auto is_block_there = [&] { return memory_->IsReadable(overlapped, sizeof(XOVERLAPPED)); };
   uint32_t extended_error = 0;
   uint32_t length = 0;
