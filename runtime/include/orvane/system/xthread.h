@@ -77,6 +77,8 @@ class XThread : public XObject {
   uint32_t pcr_address() const { return pcr_address_; }
   ThreadState* thread_state() const { return thread_state_.get(); }
   thread::Thread* host_thread() const { return thread_.get(); }
+  // Whoever holds it keeps the stack in place when the thread has ended. For the thread itself.
+  const std::shared_ptr<void>& stack() const { return stack_; }
   X_KTHREAD* guest_record() const;  // null before it was made
 
   std::string thread_name();
@@ -124,6 +126,7 @@ class XThread : public XObject {
 
   bool AllocateTls();
   be_u32* TlsSlot(uint32_t slot);
+  void OwnStack();
   void ReleaseStack();
   void InitializeProcessorRecord();
   uint32_t process_address() const;
@@ -159,6 +162,7 @@ class XThread : public XObject {
   uint32_t stack_alloc_size_ = 0;
   uint32_t stack_base_ = 0;   // one past the last byte
   uint32_t stack_limit_ = 0;  // the first byte
+  std::shared_ptr<void> stack_;
   bool guest_thread_ = false;
   bool main_thread_ = false;
   std::atomic<bool> running_{false};

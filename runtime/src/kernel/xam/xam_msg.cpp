@@ -136,12 +136,16 @@ ORVANE_EXPORT(XMsgStartIORequest);
 // Cancels nothing: requests end by themselves.
 u32 XMsgCancelIORequest_entry(mapped_overlapped block, u32 wait) {
   if (!block) return X_ERROR_INVALID_PARAMETER;
-  if (const auto event = EventOf(block); event && wait) {
+  if (!wait || !EventOf(block)) return X_ERROR_SUCCESS;
+  constexpr uint32_t kWaitForAny = 1, kKernelMode = 0;
+  constexpr int64_t kAtOnce = 0;
+  X_STATUS status;
+  do {
     // The event of a request that has ended may be used up, and is never set again.
-    constexpr int64_t kAtOnce = 0;
-    event->Wait(0, 0, /*alertable=*/1,
-                StoredResult(block) == X_ERROR_IO_PENDING ? nullptr : &kAtOnce);
-  }
+    status = xboxkrnl::brNtWaitForMultipleObjectsEx(
+        1, &block->event, kWaitForAny, kKernelMode, /*alertable=*/1,
+        StoredResult(block) == X_ERROR_IO_PENDING ? nullptr : &kAtOnce);
+  } while (status == X_STATUS_USER_APC);
   return X_ERROR_SUCCESS;
 }
 ORVANE_EXPORT(XMsgCancelIORequest);

@@ -1,5 +1,7 @@
 #include <orvane/system/xam/app_manager.h>
 
+#include <atomic>
+
 #include "kernel/xam/testing/xam_test.h"
 
 namespace orvane::testing {
@@ -67,6 +69,33 @@ TEST_F(XamMessages, ResultsAreReadOrAwaited) {
   const Overlapped block;
   title_.state().CompleteOverlappedDeferred([] {}, block, 3);
   EXPECT_EQ(Call(__imp__XamGetOverlappedResult, block, 0, /*wait=*/0), 3u);
+}
+
+// The event of a block that is used again may still be set.
+TEST_F(XamMessages, ARequestIsAwaitedWhateverItsEventWasLeftAs) {
+  const Overlapped block;
+  title_.state().CompleteOverlappedImmediate(block, 1);
+  EXPECT_EQ(Call(__imp__XamGetOverlappedResult, block, 0, 1), 1u);
+  title_.state().CompleteOverlappedDeferred([] {}, block, 2);
+  EXPECT_EQ(Call(__imp__XamGetOverlappedResult, block, 0, 1), 2u);
+  title_.state().CompleteOverlappedDeferred([] {}, block, 3);
+  EXPECT_EQ(Call(__imp__XMsgCancelIORequest, block, 1), 0u);
+  EXPECT_EQ(block.Word(), 3u);
+}
+
+// The routine of another request may come first.
+TEST_F(XamMessages, ProcedureCallsRunWhileARequestIsAwaited) {
+  static std::atomic<uint64_t> context;
+  const uint32_t routine = title_.state().function_dispatcher()->AllocateThunk(
+      [](PPCContext& ctx, uint8_t*) { context = ctx.r3; }, 0);
+  OnThread(&title_.state(), [&] {
+    const Overlapped block;
+    title_.state().CompleteOverlappedDeferred([] {}, block, 3);
+    system::XThread::GetCurrentThread()->EnqueueApc(routine, 7, 0, 0);
+    EXPECT_EQ(Call(__imp__XMsgCancelIORequest, block, 1), 0u);
+    EXPECT_EQ(block.Word(), 3u);
+    EXPECT_EQ(context, 7u);
+  });
 }
 
 TEST_F(XamMessages, TheTraceShowsFewPollsThatBringNoNews) {

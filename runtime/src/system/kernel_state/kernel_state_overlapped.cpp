@@ -11,6 +11,8 @@
 
 #include <atomic>
 #include <exception>
+#include <memory>
+#include <mutex>
 #include <utility>
 
 namespace orvane::system {
@@ -28,20 +30,41 @@ void StoreResult(XOVERLAPPED& record, X_RESULT result) {
       .store(ByteSwap(result), std::memory_order_release);
 }
 
+// What a call needs of its thread until it is over, even if the thread has ended: the stack, where
+// blocks and buffers may lie, and the handle, whose next owner would get the completion routine.
+class CallerHold {
+ public:
+  CallerHold(util::ObjectTable* table, const XThread* caller)
+      : table_(table), handle_(caller->handle()), stack_(caller->stack()) {
+    table_->RetainHandle(handle_);
+  }
+  ~CallerHold() { table_->ReleaseHandle(handle_); }
+  CallerHold(const CallerHold&) = delete;
+  CallerHold& operator=(const CallerHold&) = delete;
+
+ private:
+  util::ObjectTable* const table_;
+  const X_HANDLE handle_;
+  const std::shared_ptr<void> stack_;
+};
+
 }  // namespace
 
 void KernelState::CompleteOverlappedEx(uint32_t overlapped, X_RESULT result,
                                        uint32_t extended_error, uint32_t length) {
   XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
   // The game may use the record anew as soon as it sees the result.
-  const X_HANDLE event_handle = record.event;
+  const auto event = object_table_.LookupObject<XEvent>(record.event);
   const X_HANDLE thread_handle = record.context;
   const uint32_t completion_routine = record.completion_routine;
   record.extended_error = extended_error;
   record.length = length;
-  StoreResult(record, result);
-
-  if (const auto event = object_table_.LookupObject<XEvent>(event_handle)) event->Set(0, false);
+  {
+    // The event must not be set for the record's next call.
+    std::lock_guard region(runtime::GetGlobalCriticalMutex());
+    StoreResult(record, result);
+    if (event) event->Set(0, false);
+  }
   if (completion_routine == 0) return;
   if (const auto thread = object_table_.LookupObject<XThread>(thread_handle)) {
     thread->EnqueueApc(completion_routine, result, length, overlapped);
@@ -98,9 +121,18 @@ void KernelState::CompleteOverlappedDeferredEx(CompletionFunction completion, ui
              overlapped);
   XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
   record.context = XThread::GetCurrentThreadHandle();
-  StoreResult(record, X_ERROR_IO_PENDING);
+  const auto event = object_table_.LookupObject<XEvent>(record.event);
+  if (const XThread* const caller = XThread::GetCurrentThread()) {
+    // Goes with the function, when all of the call is over.
+    completion = [hold = std::make_shared<CallerHold>(&object_table_, caller),
+                  completion = std::move(completion)](uint32_t& extended_error, uint32_t& length) {
+      return completion(extended_error, length);
+    };
+  }
   {
     std::lock_guard region(runtime::GetGlobalCriticalMutex());
+    if (event) event->Reset();  // it may still be set from the record's last call
+    StoreResult(record, X_ERROR_IO_PENDING);
     kernel_dispatch_queue_.push_back(
         {overlapped, std::move(completion), std::move(pre_callback), std::move(post_callback)});
   }
@@ -117,7 +149,7 @@ void KernelState::RunDeferredCompletion(const DeferredCompletion& item) {
              kDeferralMilliseconds);
   thread::Sleep(kDeferralMilliseconds * 1000);
   log::Debug(log::sys_category(), "Deferred overlapped {:08X}: running completion", overlapped);
-  // Blocks and buffers lie on stacks, which go with their threads when the title is ended.
+  // The block may lie on another thread's stack, which goes when the title is ended.
   const auto is_block_there = [&] { return memory_->IsReadable(overlapped, sizeof(XOVERLAPPED)); };
   uint32_t extended_error = 0;
   uint32_t length = 0;

@@ -129,6 +129,35 @@ TEST_F(OverlappedTest, TheRoutineRunsOnTheThreadThatCalled) {
   EXPECT_EQ(arguments, (std::vector<uint64_t>{1, 3, address}));
 }
 
+// A thread may end before its call does. The next thread must neither find the results on its stack
+// nor run the completion routine.
+TEST_F(OverlappedTest, ACallOfAnEndedThreadHarmsNoOther) {
+  const auto done = make_object<XEvent>(kernel_state());
+  done->Initialize(true, false);
+  uint32_t address = 0;
+  MakeRecord(&address)->completion_routine = testing::TestKernel::kCodeBase;
+  const auto first_word = [](const XThread& thread) {
+    return memory().TranslateVirtual<be_u32>(thread.guest_record()->stack_limit);
+  };
+  testing::OnThread(kernel_state(), [&] {
+    be_u32* const buffer = first_word(*XThread::GetCurrentThread());
+    kernel_state()->CompleteOverlappedDeferred([buffer] { *buffer = 5; }, address, 0, {},
+                                               [&done] { done->Set(0, false); });
+  });
+  const auto next = make_object<XThread>(kernel_state(), 0x10000, 0, 0, 0,
+                                         XThread::CreationParams::kCreateSuspended);
+  ASSERT_EQ(next->Create(), X_STATUS_SUCCESS);
+  const uint32_t before = *first_word(*next);
+  kernel_state()->StartDispatchWorker();
+  EXPECT_EQ(done->Wait(0, 0, 0, nullptr), X_STATUS_SUCCESS);
+  EXPECT_EQ(*first_word(*next), before);
+  const uint32_t calls =
+      next->guest_object() + uint32_t{offsetof(X_KTHREAD, apc_lists) + sizeof(X_LIST_ENTRY)};
+  EXPECT_EQ(memory().TranslateVirtual<X_LIST_ENTRY>(calls)->flink, calls);
+  next->Terminate(0);
+  next->ReleaseHandle();
+}
+
 TEST(OverlappedEndTest, WhatIsStillQueuedNeverRuns) {
   bool has_run = false;
   {

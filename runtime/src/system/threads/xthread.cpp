@@ -147,15 +147,23 @@ bool XThread::AllocateStack(uint32_t size) {
   stack_alloc_size_ = static_cast<uint32_t>(total_size);
   stack_limit_ = base + page;
   stack_base_ = stack_limit_ + static_cast<uint32_t>(usable_size);
+  OwnStack();
   memory()->FillGuest(stack_alloc_base_, stack_alloc_size_, kUnusedStack);
   heap->Protect(stack_alloc_base_, page, memory::MemoryProtect::kNone);
   heap->Protect(stack_base_, page, memory::MemoryProtect::kNone);
   return true;
 }
 
-void XThread::ReleaseStack() {
+void XThread::OwnStack() {
   if (stack_alloc_base_ == 0) return;
-  memory()->HeapForAddress(kStacksBegin)->Release(stack_alloc_base_);
+  const auto release = [base = stack_alloc_base_](void* heap) {
+    static_cast<memory::BaseHeap*>(heap)->Release(base);
+  };
+  stack_ = std::shared_ptr<void>(memory()->HeapForAddress(kStacksBegin), release);
+}
+
+void XThread::ReleaseStack() {
+  stack_.reset();
   stack_alloc_base_ = stack_alloc_size_ = stack_base_ = stack_limit_ = 0;
 }
 

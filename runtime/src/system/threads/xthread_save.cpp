@@ -87,6 +87,7 @@ object_ref<XThread> XThread::Restore(KernelState* kernel_state, stream::ByteStre
   thread->stack_limit_ = saved.stack_limit;
   thread->stack_alloc_base_ = saved.stack_alloc_base;
   thread->stack_alloc_size_ = saved.stack_alloc_size;
+  thread->OwnStack();
   // New threads get other ids.
   for (uint32_t last = last_thread_id_; last < saved.thread_id;) {
     if (last_thread_id_.compare_exchange_weak(last, saved.thread_id)) break;

@@ -7,6 +7,7 @@
 #include <orvane/system/xthread.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <mutex>
 
@@ -70,8 +71,9 @@ void XThread::SetActiveCpu(uint8_t cpu_index) {
   }
 }
 
+// The game reads it whenever it likes.
 uint8_t XThread::suspend_count() {
-  return guest_record()->suspend_count;
+  return std::atomic_ref(guest_record()->suspend_count);
 }
 
 // The guest's count and the host's change together: a thread may suspend itself while another one
@@ -79,7 +81,7 @@ uint8_t XThread::suspend_count() {
 X_STATUS XThread::Suspend(uint32_t* out_previous_suspend_count) {
   {
     std::lock_guard region(runtime::GetGlobalCriticalMutex());
-    uint8_t& count = guest_record()->suspend_count;
+    const std::atomic_ref count(guest_record()->suspend_count);
     if (out_previous_suspend_count) *out_previous_suspend_count = count;
     if (is_to_end_ || !thread_) return X_STATUS_UNSUCCESSFUL;
     if (++count == 0) return X_STATUS_SUCCESS;
@@ -91,7 +93,7 @@ X_STATUS XThread::Suspend(uint32_t* out_previous_suspend_count) {
 
 X_STATUS XThread::Resume(uint32_t* out_previous_suspend_count) {
   std::lock_guard region(runtime::GetGlobalCriticalMutex());
-  uint8_t& count = guest_record()->suspend_count;
+  const std::atomic_ref count(guest_record()->suspend_count);
   if (out_previous_suspend_count) *out_previous_suspend_count = count;
   if (count > 0) --count;
   return thread_ && thread_->Resume() ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;

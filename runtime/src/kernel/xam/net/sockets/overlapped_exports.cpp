@@ -151,9 +151,11 @@ u32 NetDll_WSAGetOverlappedResult_entry(u32, mapped_overlapped overlapped, mappe
     return false;
   }
   if (wait) {
+    // The game may have waited for the event by itself and reset it.
+    constexpr int64_t kAtOnce = 0;
     system::util::ObjectTable& objects = *system::kernel_state()->object_table();
     if (const auto event = objects.LookupObject<system::XEvent>(overlapped->event)) {
-      event->Wait(0, 0, /*alertable=*/1, nullptr);
+      event->Wait(0, 0, /*alertable=*/0, &kAtOnce);
     }
   }
   if (out_bytes) *out_bytes = overlapped->bytes_transferred;

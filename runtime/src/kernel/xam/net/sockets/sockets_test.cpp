@@ -196,6 +196,7 @@ TEST_F(Sockets, BufferArraysAreOneDatagramAndCompleteAtOnce) {
     EXPECT_EQ(game.Text(head, 4) + game.Text(tail, 4), "abcdef..");
     EXPECT_EQ(game.Text(sender, 16), game.Text(from.address, 16));
     game.At<be_u32>(count) = 0;
+    game(__imp__NetDll_WSAResetEvent, {event});  // as games do that have waited for it themselves
     EXPECT_EQ(game(__imp__NetDll_WSAGetOverlappedResult, {0, record, count, 1, 0}), 1u);
     EXPECT_EQ(game.Word(count), 6u);
   });
