@@ -1,6 +1,7 @@
 #include <compat/thread_control.h>
 #include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
+#include <orvane/platform/bits.h>
 #include <orvane/platform/thread_state.h>
 #include <orvane/ppc/runtime_calls.h>
 #include <orvane/system/function_dispatcher.h>
@@ -57,6 +58,7 @@ FunctionDispatcher::ModuleTable* FunctionDispatcher::FindTable(uint32_t address)
 bool FunctionDispatcher::InitializeFunctionTable(uint32_t code_base, uint32_t code_size,
                                                  uint32_t image_base, uint32_t image_size,
                                                  bool is_entrypoint) {
+  code_size = AlignUp(code_size, kThunkSize);  // sections end anywhere, thunks do not begin so
   std::lock_guard guard(mutex_);
   if (is_entrypoint && entrypoint_code_base_ != 0) {
     log::Error(log::core_category(),

@@ -122,6 +122,18 @@ TEST_F(FunctionDispatcherTest, HandsOutThunks) {
               ElementsAre("error: Thunk address space exhausted for module at 82010000"));
 }
 
+TEST_F(FunctionDispatcherTest, HandsOutThunksBehindCodeOfAnyLength) {
+  constexpr uint32_t kCode = 0x88010000;
+  for (const uint32_t size : {0x1001, 0x1002, 0x1003}) {
+    ASSERT_TRUE(dispatcher_.InitializeFunctionTable(kCode, size, 0x88000000, 0x20000, false));
+    dispatcher_.RegisterModule("a.dll", kCode, [](IModuleRegistrar*) {});
+    EXPECT_EQ(dispatcher_.AllocateThunk(AddOne, kCode), kCode + 0x1004);
+    EXPECT_EQ(dispatcher_.LookupFunction(kCode + 0x1004), AddOne);
+    dispatcher_.UnregisterModule("a.dll");
+    EXPECT_EQ(dispatcher_.LookupFunction(kCode + 0x1004), nullptr);
+  }
+}
+
 TEST_F(FunctionDispatcherTest, HasNoThunksWithoutAGame) {
   FunctionDispatcher empty(memory_.get(), &resolver_);
   EXPECT_EQ(empty.AllocateThunk(AddOne, 0), 0u);

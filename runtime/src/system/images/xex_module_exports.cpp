@@ -33,9 +33,10 @@ class DirectoryReader {
   }
 
   uint32_t name_count() const { return directory_.name_count; }
-  std::optional<uint32_t> FunctionAt(uint32_t index) const {
-    if (index >= directory_.function_count) return std::nullopt;
-    return image_.Little<uint32_t>(At(directory_.functions) + uint64_t{index} * 4);
+  // 0 for none.
+  uint32_t FunctionAt(uint32_t index) const {
+    if (index >= directory_.function_count) return 0;
+    return image_.Little<uint32_t>(At(directory_.functions) + uint64_t{index} * 4).value_or(0);
   }
   std::optional<std::string_view> NameAt(uint32_t index) const {
     const auto name = image_.Little<uint32_t>(At(directory_.names) + uint64_t{index} * 4);
@@ -72,13 +73,14 @@ uint32_t XexModule::GetProcAddress(uint16_t ordinal) const {
       return 0;
     }
     const uint64_t entry = uint64_t{start} + sizeof(OrdinalTable) + uint64_t{index} * 4;
-    const auto offset = image_reader.Big<uint32_t>(entry);
-    return offset ? (table->image_base << 16) + *offset : 0;
+    // An ordinal between the others may have no export.
+    const uint32_t offset = image_reader.Big<uint32_t>(entry).value_or(0);
+    return offset != 0 ? (table->image_base << 16) + offset : 0;
   }
   const auto start = FindDirectory(ByteReader(header_));
   if (!start) return 0;
-  const auto rva = DirectoryReader(image_reader, *start).FunctionAt(ordinal);
-  return rva ? base_address_ + *rva : 0;
+  const uint32_t rva = DirectoryReader(image_reader, *start).FunctionAt(ordinal);
+  return rva != 0 ? base_address_ + rva : 0;
 }
 
 uint32_t XexModule::GetProcAddressByName(std::string_view name) const {
@@ -91,8 +93,8 @@ uint32_t XexModule::GetProcAddressByName(std::string_view name) const {
     if (!candidate) return 0;  // the table ends with the image
     if (*candidate != name) continue;
     const auto ordinal = directory.OrdinalAt(i);
-    const auto rva = ordinal ? directory.FunctionAt(*ordinal) : std::nullopt;
-    return rva ? base_address_ + *rva : 0;
+    const uint32_t rva = ordinal ? directory.FunctionAt(*ordinal) : 0;
+    return rva != 0 ? base_address_ + rva : 0;
   }
   return 0;
 }

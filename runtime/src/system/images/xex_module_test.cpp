@@ -131,6 +131,7 @@ TEST_F(XexModuleTest, FindsExportsInBothTables) {
     EXPECT_EQ(module.GetProcAddress(3), kSmallPageBase + 0x1000);
     EXPECT_EQ(module.GetProcAddress(5), kSmallPageBase + 0x1004);
     EXPECT_EQ(module.GetProcAddress(2), 0u) << "before the first";
+    EXPECT_EQ(module.GetProcAddress(4), 0u) << "none between them";
     EXPECT_EQ(module.GetProcAddress(6), 0u) << "behind the last";
     EXPECT_EQ(module.GetProcAddressByName("Return"), kSmallPageBase + 0x1004);
     EXPECT_EQ(module.GetProcAddressByName("Retur"), 0u);

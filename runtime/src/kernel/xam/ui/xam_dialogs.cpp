@@ -61,7 +61,10 @@ MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, const Question& ques
       chosen_button_(question.active_button) {}
 
 bool MessageBoxDialog::DrawContent(bool is_first_frame) {
+  // A popup is no wider than the screen, and longer lines would be cut off.
+  ImGui::PushTextWrapPos(0.9f * ImGui::GetIO().DisplaySize.x);
   if (!text_.empty()) ImGui::TextUnformatted(text_.c_str());
+  ImGui::PopTextWrapPos();
   if (is_first_frame) ImGui::SetKeyboardFocusHere();
   bool is_answered = false;
   for (uint32_t i = 0; i < buttons_.size(); ++i) {

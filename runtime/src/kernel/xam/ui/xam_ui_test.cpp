@@ -57,11 +57,11 @@ class XamDialogs : public DialogTest {
   }
 
   // Of three buttons with the same label. Gives the result and the chosen one.
-  static auto ShowBox(const char16_t* label) {
-    return std::async(std::launch::async, [label] {
-      const GuestBlock text(label), labels{text, text, text}, chosen{99};
+  static auto ShowBox(const char16_t* label, std::u16string message = u"") {
+    return std::async(std::launch::async, [label, message] {
+      const GuestBlock text(label), labels{text, text, text}, body(message), chosen{99};
       const uint64_t result =
-          Call(__imp__XamShowMessageBoxUI, 0, 0, text, 3, labels, 2, 0, chosen, 0);
+          Call(__imp__XamShowMessageBoxUI, 0, 0, body, 3, labels, 2, 0, chosen, 0);
       return std::vector<uint64_t>{result, chosen.Word()};
     });
   }
@@ -143,6 +143,19 @@ TEST_F(XamDialogs, CancelIsAnExtendedError) {
   ClickButton(1, "OK");
   EXPECT_THAT(block.Await(), ElementsAre(0, 1223, 0));
   EXPECT_EQ(buffer.WideText(), u"old");
+}
+
+TEST_F(XamDialogs, AllOfALongMessageIsSeen) {
+  std::u16string message;
+  while (message.size() < 500) message += u"Your game could not be saved. ";
+  auto box = ShowBox(u"Yes", message);
+  AwaitDialogs(1);
+  const ImGuiWindow* const popup = ImGui::GetTopMostPopupModal();
+  ASSERT_NE(popup, nullptr);
+  EXPECT_EQ(popup->ScrollMax.x, 0);
+  EXPECT_EQ(popup->ScrollMax.y, 0);
+  ClickButton(0, "Yes");
+  EXPECT_THAT(box.get(), ElementsAre(0, 0));
 }
 
 TEST_F(XamDialogs, OnlyTheUserAnswers) {

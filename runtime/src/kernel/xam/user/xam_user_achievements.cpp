@@ -56,6 +56,9 @@ class XStaticAchievementEnumerator final : public system::XEnumerator {
         entries_(std::move(entries)) {}
 
   X_RESULT WriteItems(uint32_t guest_buffer, uint8_t* buffer, uint32_t* out_item_count) override {
+    if (!IsGuestBuffer(guest_buffer, items_per_enumerate() * item_size())) {
+      return X_ERROR_INVALID_PARAMETER;
+    }
     const size_t count = std::min(items_per_enumerate(), entries_.size() - cursor_);
     if (count == 0) return X_ERROR_NO_MORE_FILES;
     const size_t texts_offset = items_per_enumerate() * sizeof(X_ACHIEVEMENT_RECORD);

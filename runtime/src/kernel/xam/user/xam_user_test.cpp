@@ -162,6 +162,9 @@ TEST_F(XamUser, AchievementsAreListedWithTheTextsThatFit) {
   next();
   EXPECT_EQ(items.Follow(4).WideText(), u"Eins");
   EXPECT_EQ(items.Word(8), 0u);
+
+  Call(__imp__XamUserCreateAchievementEnumerator, 0, 0, 0, 7, 0, 0x10000000, out, out.At(4));
+  EXPECT_EQ(next(), 87u);  // no buffer has that much room
 }
 
 TEST_F(XamUser, ASessionOutlivesOneClosing) {
