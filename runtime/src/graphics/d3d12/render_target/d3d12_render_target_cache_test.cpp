@@ -179,6 +179,64 @@ TEST_P(PathTest, DestinationsDoNotWrapAroundIntoMemory) {
       Contains(HasSubstr("Failed to obtain the resolve destination memory region")).Times(2));
 }
 
+// Too large for the embedded framebuffer, a picture is drawn several times. The window's offset
+// moves one band after the other into the same place, from which it is resolved.
+TEST_P(PathTest, APictureInBandsIsTheWholeOne) {
+  constexpr int32_t kSize = 128;
+  for (int round = 0; round < testing::Rounds(5, 24); ++round) {
+    const bool is_scaled = round % 4 == 3, is_in_pixels = round / 4 % 2;
+    EdramRig gpu(Options({.scale_x = is_scaled ? 2u : 1u, .scale_y = is_scaled ? 3u : 1u}));
+    Dice dice(round);
+    std::vector<std::array<cmd::Vertex, 3>> triangles(30);
+    for (auto& triangle : triangles) {
+      const cmd::Float4 color = UnpackColor(k_8_8_8_8, dice.Word());
+      const float depth = static_cast<float>(dice.Below(256)) / 256;
+      for (cmd::Vertex& vertex : triangle) {
+        const float x = static_cast<float>(dice.Below(4 * kSize)) / 4;
+        const float y = static_cast<float>(dice.Below(4 * kSize)) / 4;
+        vertex = {is_in_pixels ? cmd::Float4{x, y, depth, 1}
+                               : cmd::Float4{x * 2 / kSize - 1, 1 - y * 2 / kSize, depth, 1},
+                  color};
+      }
+    }
+
+    const auto draw = [&](int32_t band_height) {
+      const cmd::Texture picture = gpu.arena().Allocate({.width = kSize, .height = kSize});
+      for (int32_t top = 0; top < kSize; top += band_height) {
+        const cmd::Rectangle band = {0, top, kSize, top + band_height};
+        cmd::Stream stream = gpu.NewStream();
+        stream
+            .Set(cmd::Target{.width = kSize,
+                             .height = static_cast<uint32_t>(band_height),
+                             .samples = xenos::MsaaSamples(round % 3)})
+            .Clear(0)
+            .Set(cmd::Viewport{.width = kSize, .height = kSize})
+            .Set(cmd::WindowOffset{.y = -top})
+            .Set(cmd::Rasterizer{.vertex_window_offset = true})
+            .Set(cmd::Scissor{band})
+            // With a scale, the other way fills the edges of each resolve.
+            .Set(cmd::PixelCenter{.is_at_halves = is_scaled || round % 2 == 0})
+            .Set(cmd::DepthStencil{.depth = xenos::CompareFunction::kLess})
+            .LoadShaders(cmd::PlainVertexShader(), cmd::PlainPixelShader());
+        if (is_in_pixels) stream.Set(cmd::PixelCoordinates{});
+        for (const auto& triangle : triangles) {
+          stream.DrawVertices({triangle.begin(), triangle.end()});
+        }
+        cmd::Texture part = picture;
+        part.address += top * kSize * sizeof(uint32_t);
+        gpu.Run(stream.Resolve(part, {.area = band}));
+      }
+      return gpu.DownloadResolved(picture.address, kSize * kSize * sizeof(uint32_t)).bytes;
+    };
+    const std::vector<uint8_t> whole = draw(kSize);
+    EXPECT_GT(std::ranges::count(whole, 0), 0);
+    EXPECT_LT(std::ranges::count(whole, 0), std::ssize(whole) / 2);
+    for (const int32_t height : {32, 64}) {
+      EXPECT_EQ(FindDifference(draw(height), whole), whole.size()) << round << ", " << height;
+    }
+  }
+}
+
 TEST_P(PathTest, ResolveThatIsLongerThanTheEdramReadsItAgain) {
   EdramRig gpu(Options());
   EdramModel model(gpu.layout());

@@ -1,4 +1,5 @@
-// Random draws, clears and resolves on surfaces that share their tiles, against the model.
+// Random draws, clears and resolves on surfaces that share their tiles, and draws of what has been
+// resolved, against the model.
 #include <cmath>
 
 #include "graphics/d3d12/render_target/testing/edram_rig.h"
@@ -28,7 +29,9 @@ class RandomStream {
 
     for (uint32_t slot = 0; slot + 8 < kSlotCount;) {
       ChooseTargets();
-      for (uint32_t i = dice_.Below(4); i--;) Draw();
+      for (uint32_t i = dice_.Below(4); i--;) {
+        if (dice_.Below(2) || !DrawTexture(slot)) Draw();
+      }
       if (dice_.Below(3)) Resolve(slot++);
       if (!dice_.Below(8)) Flush();
       if (!dice_.Below(16)) ClearCaches();
@@ -52,6 +55,7 @@ class RandomStream {
 
  private:
   static constexpr uint32_t kHeight = 32;
+  static constexpr uint32_t kTextureSlot = 3;  // Resolves overwrite slot 0.
   static constexpr uint32_t kSlotCount = 32, kSlotSize = 128 << 10;
 
   void Flush() {
@@ -80,7 +84,7 @@ class RandomStream {
     for (uint32_t i = 0, first = dice_.Below(3); i < 3; ++i) {
       ModelTarget& target = targets_[(first + i) % 3] = {surface_, base % 2048};
       while (&target != &targets_[2] && (!target.color || (layout_ && Is64bpp(*target.color)))) {
-        target.color = dice_.OneOf(kColorFormats);
+        target.color = dice_.Below(2) ? dice_.OneOf(kColorFormats) : k_8_8_8_8;
       }
       base += target.color && Is64bpp(*target.color) ? 2 * tiles : tiles;
     }
@@ -169,6 +173,48 @@ class RandomStream {
     story_ += "  draw\n";
   }
 
+  // Texel by texel, from the noise or one of the first slots. False for formats that would round.
+  bool DrawTexture(uint32_t slot_count) {
+    const ColorRenderTargetFormat format = GetStorageFormat(*targets_[0].color);
+    if (format != k_8_8_8_8 && format != k_2_10_10_10) return false;
+    cmd::Texture texture = noise_texture_;
+    const bool is_resolved = !layout_ && slot_count && dice_.Below(2);
+    if (is_resolved) {
+      texture.address = expected_.address + dice_.Below(slot_count) * kSlotSize;
+      texture.width = 1 + dice_.Below(texture.width);
+    }
+    if (format == k_2_10_10_10) texture.format = TextureFormat::k_2_10_10_10;
+
+    PixelOutputState state = model_.StateOf(surface_);
+    state.targets[0] = {format, targets_[0].base};
+    FinishedPixel pixel;
+    ChooseTests(state, pixel);
+    const cmd::Rectangle area = dice_.Area(std::min(texture.width, surface_.pitch), kHeight, 1);
+    std::vector<cmd::Vertex> corners;
+    for (const int32_t y : {area.top, area.bottom}) {
+      for (const int32_t x : {area.left, area.right}) {
+        const auto column = static_cast<float>(x), row = static_cast<float>(y);
+        corners.push_back({{column, row, pixel.depth, 1},
+                           {column / static_cast<float>(texture.width), row / kHeight, 0, 0}});
+      }
+    }
+    stream_.LoadShader(ShaderType::kPixel, cmd::TexturePixelShader(kTextureSlot))
+        .Set(texture, kTextureSlot)
+        .Set(cmd::Blend{})
+        .Set(cmd::ColorMask{0xF})
+        .DrawVertices(corners, xenos::PrimitiveType::kTriangleStrip)
+        .LoadShader(ShaderType::kPixel, ConstantsPixelShader());
+    const EdramLayout& scale = model_.layout();
+    model_.Draw(state, area, pixel, [&](FinishedPixel& at) {
+      const uint32_t texel =
+          is_resolved ? ReadTexel(texture, expected_, at.x, at.y)
+                      : noise_[at.y / scale.scale_y * texture.width + at.x / scale.scale_x];
+      at.colors[0] = UnpackColor(format, texel);
+    });
+    story_ += fmt::format("  draw texture at {:X}, {} wide\n", texture.address, texture.width);
+    return true;
+  }
+
   void Resolve(uint32_t slot) {
     const uint32_t index = dice_.Below(3);
     const ModelTarget& source = targets_[index];
@@ -207,6 +253,10 @@ class RandomStream {
   EdramModel model_;
   ResolvedMemory expected_ = gpu_.DownloadResolved(
       gpu_.arena().Allocate(kSlotCount * kSlotSize, 4096), kSlotCount* kSlotSize);
+  // Pixels that all differ show each one that is moved.
+  const std::vector<uint32_t> noise_ = dice_.Words(160 * kHeight);
+  const cmd::Texture noise_texture_ =
+      gpu_.arena().PutTexture({.width = 160, .height = kHeight}, noise_);
   cmd::Stream stream_ = gpu_.NewDrawing();
   std::string story_;
 

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
@@ -159,6 +160,30 @@ TEST_P(TextureSampling, AFlatFetchOfAVolumeSeesItsFirstSliceAsItIsNow) {
     EXPECT_THAT(Sample(gpu, volume, {.w = 0.75f}), Each(slices[0]));
     EXPECT_THAT(Sample(gpu, volume, {.w = 0.75f, .dimension = k3D}), Each(slices[1]));
   }
+}
+
+TEST_P(TextureSampling, EveryDimensionFindsItsTexels) {
+  TestBackend gpu(Options());
+  Pixels texels(6 * 4 * 4);
+  std::iota(texels.begin(), texels.end(), 1);
+  const std::span layers(texels);
+  const cmd::Texture stack =
+      gpu.arena().PutTexture({.width = 4, .height = 4, .depth = 3}, Pixels(48, 0));
+  const cmd::Texture cube =
+      gpu.arena().PutTexture({.width = 4, .height = 4, .dimension = kCube}, texels);
+  gpu.arena().WriteTexels(stack, std::as_bytes(layers.first(48)));
+  for (uint32_t layer = 0; layer < 6; ++layer) {
+    const uint32_t expected = layer * 16 + 2 * 4 + 1 + 1;  // At (1, 2).
+    // Texture coordinates of cubes begin at 1.
+    EXPECT_EQ(Sample(gpu, cube, {1.375f, 1.625f, float(layer), 0, 0, kCube})[0], expected);
+    if (layer >= 3) continue;
+    const float z = (float(layer) + 0.5f) / 3;
+    EXPECT_EQ(Sample(gpu, stack, {0.375f, 0.625f, z, 0, 0, k3D})[0], expected);
+  }
+  EXPECT_EQ(Sample(gpu, stack, {0.375f, 0.625f})[0], 10u);
+  const cmd::Texture line =
+      gpu.arena().PutTexture({.width = 96, .is_tiled = false, .dimension = k1D}, texels);
+  EXPECT_EQ(Sample(gpu, line, {.u = 70.5f / 96, .dimension = k1D})[0], 71u);
 }
 
 TEST_P(TextureSampling, WhatCannotBeBoundReadsAsZeros) {

@@ -116,6 +116,15 @@ bool HasTwoWords(const ModelTarget& target) {
 
 }  // namespace
 
+uint32_t ReadTexel(const cmd::Texture& texture, const ResolvedMemory& memory, uint32_t x,
+                   uint32_t y) {
+  const size_t address = LocateTexel(texture, 0, 4, memory, x, y);
+  const uint32_t flip = GetByteFlip(texture.endian, 4);
+  uint32_t texel = 0;
+  for (uint32_t i = 0; i < 4; ++i) texel |= memory.bytes.at((address + i) ^ flip) << 8 * i;
+  return texel;
+}
+
 std::vector<TextureFormat> GetEqualFormats(Source format) {
   using enum TextureFormat;
   switch (format) {
@@ -156,11 +165,12 @@ PixelOutputState EdramModel::StateOf(const cmd::Surface& surface) const {
 }
 
 void EdramModel::Draw(const PixelOutputState& state, const cmd::Rectangle& area,
-                      FinishedPixel pixel) {
+                      FinishedPixel pixel, const std::function<void(FinishedPixel&)>& finish) {
   pixel.host_samples = 0b1111;
   ForEachPixel(area, layout_, [&](uint32_t x, uint32_t y) {
     pixel.x = x;
     pixel.y = y;
+    if (finish) finish(pixel);
     OutputPixel(state, pixel, words_);
   });
 }

@@ -2,6 +2,7 @@
 // model; this adds clears and resolves, one sample after the other. Areas are in guest pixels.
 #pragma once
 
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -28,12 +29,14 @@ class EdramModel {
  public:
   explicit EdramModel(const EdramLayout& layout) : layout_(layout), words_(layout.size()) {}
 
+  const EdramLayout& layout() const { return layout_; }
   std::vector<uint32_t>& words() { return words_; }
 
   // With samples and pitch filled in.
   PixelOutputState StateOf(const cmd::Surface& surface) const;
-  // Outputs the pixel at every place of the area.
-  void Draw(const PixelOutputState& state, const cmd::Rectangle& area, FinishedPixel pixel);
+  // Outputs the pixel at every place of the area, where `finish` may change it first.
+  void Draw(const PixelOutputState& state, const cmd::Rectangle& area, FinishedPixel pixel,
+            const std::function<void(FinishedPixel&)>& finish = {});
   void Clear(const ModelTarget& target, const cmd::Rectangle& area, uint64_t bits);
   // Without the clears. A model without a scale repeats its pixels for memory that has one.
   void Resolve(const ModelTarget& source, const cmd::Copy& copy, const cmd::Texture& dest,
@@ -62,6 +65,10 @@ inline constexpr ColorRenderTargetFormat kColorFormats[] = {
     ColorRenderTargetFormat::k_32_32_FLOAT,
     ColorRenderTargetFormat::k_2_10_10_10_AS_10_10_10_10,
     ColorRenderTargetFormat::k_2_10_10_10_FLOAT_AS_16_16_16_16};
+
+// Of a tiled 2D texture with 32 bits in each.
+uint32_t ReadTexel(const cmd::Texture& texture, const ResolvedMemory& memory, uint32_t x,
+                   uint32_t y);
 
 // The texture formats into which a single sample without a bias goes bit by bit.
 std::vector<xenos::TextureFormat> GetEqualFormats(ColorRenderTargetFormat format);

@@ -36,12 +36,9 @@ void EdramRig::Record(const std::function<void()>& function) {
 }
 
 cmd::Stream EdramRig::NewDrawing() {
-  using namespace ucode;
   cmd::Stream stream = NewStream();
   stream.Set(cmd::Target{}).Set(cmd::Scissor{}).Set(cmd::PixelCoordinates{});
-  stream.LoadShaders(cmd::PlainVertexShader(),
-                     Program({Alloc(AllocKind::kInterpolators),
-                              ExecEnd({Move(Color(0), C(0)), Move(Color(1), C(1))})}));
+  stream.LoadShaders(cmd::PlainVertexShader(), ConstantsPixelShader());
   stream.Set(cmd::ColorMask{0xF});
   return stream;
 }
@@ -100,6 +97,12 @@ ResolvedMemory EdramRig::DownloadResolved(uint32_t address, uint32_t length) {
   return memory;
 }
 
+cmd::Words ConstantsPixelShader() {
+  using namespace ucode;
+  return Program(
+      {Alloc(AllocKind::kInterpolators), ExecEnd({Move(Color(0), C(0)), Move(Color(1), C(1))})});
+}
+
 cmd::Stream& DrawBox(cmd::Stream& stream, const cmd::Rectangle& area, float depth, float slope) {
   const auto corner = [&](int32_t x, int32_t y) {
     const float z = depth + slope * static_cast<float>(x - area.left + y - area.top);
@@ -115,6 +118,12 @@ cmd::Stream& SetTarget(cmd::Stream& stream, const ModelTarget& target,
   stream.Set(target.surface);
   return target.color ? stream.Set(cmd::ColorTarget{.base = target.base, .format = *target.color})
                       : stream.Set(cmd::DepthTarget{target.base, depth_format});
+}
+
+std::vector<uint32_t> Dice::Words(size_t count) {
+  std::vector<uint32_t> words(count);
+  std::ranges::generate(words, [&] { return Word(); });
+  return words;
 }
 
 cmd::Rectangle Dice::Area(uint32_t width, uint32_t height, uint32_t unit) {

@@ -34,8 +34,10 @@ class EdramRig : public TestBackend {
   ResolvedMemory DownloadResolved(uint32_t address, uint32_t length);
 };
 
-// Two triangles that write the first two constants to the first two color targets. The depth is
-// that of the upper left corner, and grows by `slope` with every pixel right or down.
+// Writes the first two constants to the first two color targets.
+cmd::Words ConstantsPixelShader();
+// Two triangles, which new drawings do with that shader. The depth is that of the upper left
+// corner, and grows by `slope` with every pixel right or down.
 cmd::Stream& DrawBox(cmd::Stream& stream, const cmd::Rectangle& area, float depth = 0,
                      float slope = 0);
 // Sets the surface, and the target as that of depth or as the first of color.
@@ -55,6 +57,7 @@ class Dice {
   explicit Dice(uint32_t seed) : random_(seed) {}
 
   uint32_t Word() { return static_cast<uint32_t>(random_()); }
+  std::vector<uint32_t> Words(size_t count);
   uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % limit); }
   template <typename Range>
   auto OneOf(const Range& range) {

@@ -59,17 +59,23 @@ uint32_t To16Bits(uint32_t field, uint32_t bits, bool is_signed) {
 }  // namespace
 
 TextureModel::TextureModel(TextureKey key, const Options& options, std::mt19937& random)
+    : TextureModel(key, options, {}, {}) {
+  base_ = MakeData(layout_.base_level.level_used_bytes, random);
+  mips_ = MakeData(layout_.mips_used_bytes, random);
+}
+
+TextureModel::TextureModel(TextureKey key, const Options& options, Bytes base, Bytes mips)
     : key_(key),
       options_(options),
       layout_(key.GetGuestLayout()),
       format_(key.format_info()),
-      block_bytes_(format_.block_width * format_.block_height * format_.bits_per_pixel / 8) {
+      block_bytes_(format_.block_width * format_.block_height * format_.bits_per_pixel / 8),
+      base_(std::move(base)),
+      mips_(std::move(mips)) {
   const bool is_whole =
       key.width() % format_.block_width == 0 && key.height() % format_.block_height == 0;
   keeps_blocks_ = BcNumber(key.format) ? is_whole || options.unaligned_block_textures
                                        : is_whole && format_.block_height == 1;
-  base_ = MakeData(layout_.base_level.level_used_bytes, random);
-  mips_ = MakeData(layout_.mips_used_bytes, random);
 }
 
 size_t TextureModel::Unswapped(size_t address) const {

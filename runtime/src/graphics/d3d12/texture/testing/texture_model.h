@@ -33,6 +33,8 @@ class TextureModel {
 
   // With random data.
   TextureModel(TextureKey key, const Options& options, std::mt19937& random);
+  // Of any format but BC1 to BC5.
+  TextureModel(TextureKey key, const Options& options, Bytes base, Bytes mips);
 
   // As they lie in guest memory or, with a scale, in scaled memory.
   const Bytes& base() const { return base_; }

@@ -69,15 +69,23 @@ void TextureRig::Store(uint32_t address, const Bytes& bytes, bool scaled) {
 }
 
 void TextureRig::WriteScaledRange(const Bytes& bytes) {
+  cache->TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_COPY_DEST);
+  const D3D12TextureCache::ScaledResolveRange range = cache->GetCurrentScaledResolveRange();
+  Upload(bytes, range.window, range.offset);
+}
+
+void TextureRig::WriteSharedMemory(uint32_t address, const Bytes& bytes) {
+  shared_memory.UseAs(D3D12_RESOURCE_STATE_COPY_DEST);
+  Upload(bytes, shared_memory.GetBuffer(), address);
+}
+
+void TextureRig::Upload(const Bytes& bytes, ID3D12Resource* buffer, uint64_t offset) {
   const ComPtr<ID3D12Resource> upload =
       util::CreateResource(services.GetD3D12Provider(), util::kUploadHeapProperties,
                            util::DescribeBuffer(bytes.size()), D3D12_RESOURCE_STATE_GENERIC_READ);
   std::ranges::copy(bytes, util::MapForWriting(upload.Get()));
-  cache->TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_COPY_DEST);
   services.SubmitBarriers();
-  const D3D12TextureCache::ScaledResolveRange range = cache->GetCurrentScaledResolveRange();
-  services.GetDeferredCommandList().CopyBufferRegion(range.window, range.offset, upload.Get(), 0,
-                                                     bytes.size());
+  services.GetDeferredCommandList().CopyBufferRegion(buffer, offset, upload.Get(), 0, bytes.size());
   services.QueueForDeletion(upload);
 }
 

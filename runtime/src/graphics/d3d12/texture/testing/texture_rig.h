@@ -38,8 +38,9 @@ class TextureRig {
   }
   // Random data for the texture, put where it is loaded from: as if by the game or by a resolve.
   TextureModel Store(TextureKey key);
-  // Into the current scaled range.
+  // Into the current scaled range, and into shared memory, as resolves do it.
   void WriteScaledRange(const Bytes& bytes);
+  void WriteSharedMemory(uint32_t address, const Bytes& bytes);
 
   std::vector<LevelImage> Download(TextureCache::Texture* texture) {
     return DownloadTexture(services, texture);
@@ -56,6 +57,8 @@ class TextureRig {
 
  private:
   void Store(uint32_t address, const Bytes& bytes, bool scaled);
+  // One that takes copies after the next barriers.
+  void Upload(const Bytes& bytes, ID3D12Resource* buffer, uint64_t offset);
 };
 
 }  // namespace orvane::graphics::d3d12

@@ -1,0 +1,224 @@
+// Textures that share their memory with each other, while the CPU and the GPU write to it.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "graphics/d3d12/texture/testing/texture_rig.h"
+#include "testing/long_tests.h"
+
+namespace orvane::graphics::d3d12 {
+namespace {
+
+using enum TextureDimension;
+using enum xenos::TextureFormat;
+
+constexpr uint32_t kStart = GuestTexture::kBase;
+constexpr uint32_t kPageSize = 4096, kPageCount = 256, kSize = kPageCount * kPageSize;
+constexpr xenos::TextureFormat kScalable[] = {k_8,           k_8_8,      k_5_6_5,
+                                              k_8_8_8_8,     k_10_11_11, k_11_11_10,
+                                              k_16_16_16_16, k_24_8,     k_32_32_32_32_FLOAT};
+constexpr xenos::TextureFormat kOthers[] = {k_Cr_Y1_Cb_Y0_REP, k_DXT3A, k_CTX1};
+
+// From the start of that memory.
+struct Piece {
+  uint32_t first_page() const { return start / kPageSize; }
+  uint32_t end_page() const { return (start + length + kPageSize - 1) / kPageSize; }
+  Bytes Of(const Bytes& memory, uint32_t scale_area = 1) const {
+    const auto first = memory.begin() + start * scale_area;
+    return {first, first + length * scale_area};
+  }
+
+  uint32_t start;
+  uint32_t length;
+};
+
+class RandomTextures {
+ public:
+  RandomTextures(const TextureRigOptions& options, uint32_t seed) : rig_(options) {
+    rig_.random.seed(seed);
+    std::ranges::generate(known_, [&] { return RandomTexture(); });
+    rig_.memory.Write(kStart, guest_);
+    if (area_ > 1) {
+      EXPECT_TRUE(rig_.cache->EnsureScaledResolveMemoryCommitted(kStart, kSize));
+      WriteScaled({0, kSize});
+    }
+  }
+
+  void Step() {
+    const uint32_t choice = Below(12);
+    if (choice == 0) return rig_.services.ClearCaches();
+    if (choice == 1) return rig_.NextFrame();
+    if (choice < 5) return WriteByCpu();
+    if (choice < 7) return WriteByGpu();
+    UseTextures();
+  }
+
+ private:
+  uint32_t Below(size_t limit) { return static_cast<uint32_t>(rig_.random() % limit); }
+  void Randomize(Bytes& memory, Piece piece, uint32_t scale_area = 1) {
+    std::generate_n(memory.begin() + piece.start * scale_area, piece.length * scale_area,
+                    [&] { return static_cast<uint8_t>(rig_.random()); });
+  }
+  Piece RandomPiece(uint32_t unit) {
+    const uint32_t start = Below(kSize / unit);
+    const uint32_t most = (Below(2) ? 2 * kPageSize : kSize / 8) / unit;
+    return {start * unit, std::min(1 + Below(most), kSize / unit - start) * unit};
+  }
+
+  void WriteByCpu() {
+    const Piece piece = RandomPiece(1);
+    Randomize(guest_, piece);
+    rig_.memory.Write(kStart + piece.start, piece.Of(guest_));
+    for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
+      is_resolved_[page] = false;
+    }
+  }
+
+  // As resolves do it: with a scale, shared memory stays as it was.
+  void WriteByGpu() {
+    const Piece piece = RandomPiece(32);
+    ASSERT_TRUE(rig_.shared_memory.RequestRange(kStart + piece.start, piece.length));
+    for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
+      if (std::exchange(is_resolved_[page], true)) continue;
+      std::copy_n(guest_.begin() + page * kPageSize, kPageSize, host_.begin() + page * kPageSize);
+    }
+    if (area_ > 1) {
+      WriteScaled(piece);
+    } else {
+      Randomize(host_, piece);
+      rig_.WriteSharedMemory(kStart + piece.start, piece.Of(host_));
+    }
+    rig_.cache->MarkResolvedRange(kStart + piece.start, piece.length);
+  }
+  void WriteScaled(Piece piece) {
+    Randomize(scaled_, piece, area_);
+    ASSERT_TRUE(rig_.cache->SelectScaledResolveWindow(kStart + piece.start, piece.length));
+    rig_.WriteScaledRange(piece.Of(scaled_, area_));
+  }
+
+  GuestTexture RandomTexture() {
+    for (;;) {
+      const bool is_flat = Below(4);
+      GuestTexture texture{
+          .format = Below(4) ? kScalable[Below(std::size(kScalable))] : kOthers[Below(3)],
+          .dimension = TextureDimension{Below(4)},
+          .width = 1 + Below(90),
+          .height = 1 + Below(70),
+          .depth = is_flat ? 1 : 1 + Below(5),
+          .tiled = Below(3) != 0,
+          .packed = Below(2) != 0,
+          .endian = Below(4),
+          .max_level = Below(2) ? Below(8) : 0,
+          .base = kStart + Below(kPageCount) * kPageSize,
+          .mips = kStart + Below(kPageCount) * kPageSize,
+          .signs = std::array<uint32_t, 4>{0, 0, 1, GuestTexture::kAllSigned}[Below(4)]};
+      if (texture.dimension == k1D) {
+        texture.height = 1;
+        texture.tiled = texture.packed = false;
+      }
+      if (texture.dimension == kCube) texture.height = texture.width;
+      if (texture.max_level && !Below(5)) texture.base = 0;
+      const TextureKey key = texture.key();
+      if (key.valid && std::ranges::all_of(kTextureRegions, [&](TextureRegion region) {
+            const Piece piece = PieceOf(key, region);
+            return piece.start + piece.length <= kSize;
+          })) {
+        return texture;
+      }
+    }
+  }
+
+  // In the whole elements that are loaded.
+  static Piece PieceOf(TextureKey key, TextureRegion region) {
+    const SharedMemory::Range range = GetGuestRange(key, key.GetGuestLayout(), region);
+    return range.length ? Piece{range.start - kStart, (range.length + 15) / 16 * 16} : Piece{};
+  }
+
+  Bytes Read(TextureKey key, TextureRegion region) const {
+    const Piece piece = PieceOf(key, region);
+    if (key.scaled) return piece.Of(scaled_, area_);
+    Bytes bytes = piece.Of(guest_);
+    for (uint32_t i = 0; i < piece.length; ++i) {
+      const uint32_t address = piece.start + i;
+      if (is_resolved_[address / kPageSize]) bytes[i] = host_[address];
+    }
+    return bytes;
+  }
+
+  // One resolved page is enough.
+  bool IsScaled(TextureKey key) const {
+    if (area_ == 1 || !key.tiled || !std::ranges::count(kScalable, key.format)) return false;
+    return std::ranges::any_of(kTextureRegions, [&](TextureRegion region) {
+      const Piece piece = PieceOf(key, region);
+      return std::count(is_resolved_.begin() + piece.first_page(),
+                        is_resolved_.begin() + piece.end_page(), true) != 0;
+    });
+  }
+
+  // Some with new fetch constants, and some as they were bound before.
+  void UseTextures() {
+    uint32_t used = Below(8) & bound_;
+    for (uint32_t slot = 0; slot < textures_.size(); ++slot) {
+      if (Below(2)) continue;
+      GuestTexture& texture = known_[Below(known_.size())];
+      if (!Below(8)) texture = RandomTexture();
+      textures_[slot] = texture;
+      SetTextureFetch(rig_.registers, *rig_.cache, slot, texture.fetch());
+      used |= 1 << slot;
+    }
+    bound_ |= used;
+    rig_.cache->RequestTextures(used);
+    for (uint32_t slot = 0; slot < textures_.size(); ++slot) {
+      if (used >> slot & 1) Check(slot);
+    }
+  }
+
+  void Check(uint32_t slot) {
+    const GuestTexture& guest = textures_[slot];
+    const TextureCache::FetchBinding binding = rig_.cache->binding(slot);
+    const bool has_copy = guest.format == k_10_11_11 || guest.format == k_11_11_10;
+    ASSERT_EQ(binding.unsigned_texture != nullptr, !has_copy || !binding.all_signed());
+    ASSERT_EQ(binding.signed_texture != nullptr, has_copy && binding.any_signed());
+    for (TextureCache::Texture* texture : {binding.unsigned_texture, binding.signed_texture}) {
+      if (!texture) continue;
+      TextureKey key = guest.key();
+      key.signed_copy = texture == binding.signed_texture;
+      key.scaled = IsScaled(key);
+      ASSERT_TRUE(texture->key() == key)
+          << texture->key().Describe() << " instead of " << key.Describe();
+      const TextureModel model(key,
+                               {.scale_x = key.scaled ? rig_.options.scale_x : 1,
+                                .scale_y = key.scaled ? rig_.options.scale_y : 1},
+                               Read(key, TextureRegion::kBase), Read(key, TextureRegion::kMips));
+      ASSERT_EQ(model.FindDifference(rig_.Download(texture)), "")
+          << key.Describe() << ", endian " << key.endian << ", slot " << slot;
+    }
+  }
+
+  TextureRig rig_;
+  const uint32_t area_ = rig_.options.scale_x * rig_.options.scale_y;
+
+  // What the model knows. The host's memory counts where a page has been resolved to.
+  Bytes guest_ = Bytes(kSize), host_ = guest_, scaled_ = Bytes(kSize * area_);
+  std::array<bool, kPageCount> is_resolved_{};
+
+  std::array<GuestTexture, 12> known_;
+  std::array<GuestTexture, 3> textures_;  // By fetch constant.
+  uint32_t bound_ = 0;
+};
+
+TEST(RandomTextures, HoldWhatWasWrittenLast) {
+  for (const auto& [x, y] : {std::pair(1u, 1u), {2, 1}, {3, 2}}) {
+    for (int seed = 0; seed < testing::Rounds(1, 40); ++seed) {
+      RandomTextures textures({.bindless = seed % 2 == 0, .scale_x = x, .scale_y = y}, seed);
+      for (int step = 0; step < 120; ++step) {
+        SCOPED_TRACE(fmt::format("{}x{}, seed {}, step {}", x, y, seed, step));
+        textures.Step();
+        if (::testing::Test::HasFailure()) return;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace orvane::graphics::d3d12
