@@ -29,6 +29,7 @@ TEST(UtfTable, DecodesEveryTypeInEveryStorage) {
                         {"text", Type::kText, Storage::kConstant, {"second"}},
                         {"data", Type::kData, Storage::kPerRow, {Bytes{1}, Bytes{2, 3}}}});
   for (const Bytes& bytes : {BuildUtfTable(table), Mask(BuildUtfTable(table))}) {
+    SCOPED_TRACE(bytes[0] == '@' ? "plain" : "masked");
     const std::optional<UtfTable> decoded = DecodeUtfTable(bytes);
     ASSERT_TRUE(decoded && decoded->rows.size() == 2);
     EXPECT_EQ(decoded->name, "Name");

@@ -119,6 +119,7 @@ TEST_F(CpkExtraction, SaysWhichStepFailedAndLeavesNoPartOfAFile) {
   };
   WriteText(input_ / "a.cpk", Pack({{"a/b", "some content"}}));
   for (const auto& row : cases) {
+    SCOPED_TRACE(row.obstacle);
     const FileTree before = {{row.obstacle, "old"}};
     WriteTree(around_.path(), before);
     std::optional<FullDisk> disk;

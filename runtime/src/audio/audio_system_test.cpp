@@ -64,6 +64,7 @@ class AudioSystemTest : public testing::GuestThreadTest {
 
 TEST_F(AudioSystemTest, TheSilentDriverLetsAClientRunAsOftenAsTheQueueIsDeep) {
   for (const auto& [setting, depth] : {std::pair("0", 4u), {"8", 8}, {"65", 64}, {"-1", 64}}) {
+    SCOPED_TRACE(setting);
     cvar::SetFlagByName("audio_maxqframes", setting);
     system_.reset();
     Start<nop::NopAudioSystem>();

@@ -170,7 +170,7 @@ TEST_F(BadPacketsTest, ShutdownEndsWhatWouldNotEnd) {
                                 NewStream().Call(HugeTree())}) {
     gpu_.ring().Submit(NewStream().Fence(word, ++round).Call(endless).Call(endless));
     gpu_.ring().WaitFor(word, round);
-    EXPECT_FALSE(gpu_.ring().BecomesIdle(10ms));
+    EXPECT_FALSE(gpu_.ring().BecomesIdle(10ms)) << round;
     const auto start = std::chrono::steady_clock::now();
     gpu_.Restart();
     RecordProperty("milliseconds_" + std::to_string(round),

@@ -150,6 +150,7 @@ TEST_F(PrimitiveModelTest, IndexedDraws) {
 
 TEST_F(PrimitiveModelTest, CountedDrawsUpToTheLargest) {
   for (const uint32_t abilities : {0b000000, 0b010101, 0b101010, 0b111111}) {
+    SCOPED_TRACE(abilities);
     TestPrimitiveProcessor processor(registers_, *memory_, trace_, shared_, HostOf(abilities));
     for (const Type type : kTypes) {
       for (const uint32_t count : {0, 1, 2, 3, 4, 5, 7, 8, 0xFFFF}) {

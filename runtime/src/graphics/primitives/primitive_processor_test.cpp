@@ -109,6 +109,7 @@ TEST_F(PrimitiveProcessorTest, TessellatesWithIndicesThatTheHostCanPassOn) {
                                    {kQuadList, kQuadDomainCPIndexed},
                                    {kTrianglePatch, kTriangleDomainPatchIndexed},
                                    {kQuadPatch, kQuadDomainPatchIndexed}}) {
+    SCOPED_TRACE(static_cast<uint32_t>(type));
     Set({.type = type,
          .indices = std::vector(9, 0xAB123456),
          .index_size = 4,
@@ -192,6 +193,7 @@ TEST_F(PrimitiveProcessorTest, KeepsNoConversionThatFailedOrWasOvertaken) {
       [] { return memory_->EndAllWatches(); },
   };
   for (const auto& disturbance : disturbances) {
+    SCOPED_TRACE(&disturbance - disturbances);
     Set({.type = kTriangleFan, .indices = {1, 2, 3}});
     processor_.on_request = disturbance;
     HostDraw draw;
@@ -205,6 +207,7 @@ TEST_F(PrimitiveProcessorTest, KeepsNoConversionThatFailedOrWasOvertaken) {
 TEST_F(PrimitiveProcessorTest, KeepsNoConversionBelowTheConfiguredSize) {
   Set({.type = kTriangleFan, .indices = {1, 2, 3}});
   for (const auto& [least, is_kept] : {std::pair("4", false), {"3", true}}) {
+    SCOPED_TRACE(least);
     cvar::SetFlagByName("primitive_processor_cache_min_indices", least);
     EXPECT_TRUE(Converts());
     EXPECT_EQ(Converts(), !is_kept);

@@ -27,10 +27,9 @@ bool Serves(uint32_t user_index) {
   return cvars::mnk_mode() && user_index == static_cast<uint32_t>(cvars::mnk_user_index());
 }
 
-// 0, which no binding names, for the buttons that are no keys.
 uint16_t KeyCodeOf(ui::MouseEvent::Button button) {
-  using enum ui::MouseEvent::Button;
-  return button == kLeft ? 1 : button == kRight ? 2 : button == kMiddle ? 4 : 0;
+  constexpr uint16_t kCodes[] = {0, 1, 2, 4, 5, 6};  // no button, left, right, middle, 4, 5
+  return kCodes[static_cast<size_t>(button)];
 }
 
 int16_t StickOf(double pixels) {

@@ -75,6 +75,14 @@ TEST_F(MnkDriverTest, KeysPressWhatTheyAreBoundTo) {
     Send(message);
   const X_INPUT_GAMEPAD pad = Poll();
   EXPECT_EQ(std::tuple(pad.buttons, pad.left_trigger, pad.right_trigger), std::tuple(0x80, 0, 255));
+
+  cvar::SetFlagByName("keybind_x", "Mouse4");
+  cvar::SetFlagByName("keybind_y", "Mouse5");
+  Send(WM_XBUTTONDOWN, XBUTTON1 << 16);
+  EXPECT_EQ(Poll().buttons, 0x4080);
+  Send(WM_XBUTTONUP, XBUTTON1 << 16);
+  Send(WM_XBUTTONDOWN, XBUTTON2 << 16);
+  EXPECT_EQ(Poll().buttons, 0x8080);
 }
 
 TEST_F(MnkDriverTest, TheMouseMovesTheRightStickForOnePoll) {

@@ -80,7 +80,8 @@ TEST_F(LocaleTest, HeedsLimitsAndLengths) {
       {50, 49, 255, 36}, {50, 50, 18, 36}, {50, 50, 19, 19}, {120, 200, 0, 0}, {120, 100, 255, 36}};
   for (const auto& c : kCases) {
     cvars::user_country() = c.country;
-    EXPECT_EQ(call_(__imp__XamGetLocaleEx, {c.country_limit, c.locale_limit}), c.locale);
+    EXPECT_EQ(call_(__imp__XamGetLocaleEx, {c.country_limit, c.locale_limit}), c.locale)
+        << "country " << c.country << " up to " << c.country_limit;
   }
   EXPECT_EQ(call_(__imp__XamGetCountryString, {103, 2, address_}), 0x8007007Au);
   EXPECT_EQ(call_(__imp__XamGetCountryString, {17, 0xFFFFFFFF, address_}), 0x80070057u);

@@ -55,6 +55,7 @@ TEST_F(ContentManagerTest, PutsPackagesWhereTheirOwnersLookForThem) {
       {Record("a", kSharedContent, 0xCD), "0000000000000000", 0xCD},
   };
   for (const auto& [record, owner_folder, stored_xuid] : kCases) {
+    SCOPED_TRACE(record.content_type.get());
     Save(record);
     const auto title = title_.user_data() / owner_folder / "4F560001";
     const std::string type = "0000000" + std::to_string(record.content_type.get());

@@ -55,6 +55,7 @@ TEST_F(UserProfileTest, HasANameThatFitsAndLeadsNowhereElse) {
       {"..", "..", "__"},
   };
   for (const auto& c : kCases) {
+    SCOPED_TRACE(c.configured);
     cvar::SetFlagByName("user_profile_name", c.configured);
     testing::RunningTitle title;
     EXPECT_EQ(title.state().user_profile()->name(), c.name);

@@ -7,15 +7,6 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using dxbc::ConstantBuffer;
-using dxbc::Float;
-using dxbc::ProgramType;
-using dxbc::Sampler;
-using dxbc::ShaderWriter;
-using dxbc::Texture;
-using dxbc::TypedBuffer;
-using dxbc::UInt;
-using dxbc::Variable;
 using testing::MeasurePictures;
 using testing::WithWorkers;
 

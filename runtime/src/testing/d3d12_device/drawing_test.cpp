@@ -12,14 +12,6 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using dxbc::ConstantBuffer;
-using dxbc::Float;
-using dxbc::ProgramType;
-using dxbc::ShaderWriter;
-using dxbc::TypedBuffer;
-using dxbc::UInt;
-using dxbc::Variable;
-
 constexpr uint32_t kSize = 100;
 
 class DrawingTest : public testing::TestWithParam<int> {
@@ -259,7 +251,7 @@ TEST_P(DrawingTest, ClipAndCullDistances) {
     ShaderWriter shader(ProgramType::kVertex);
     ConstantBuffer constants = shader.Constants("constants", 0);
     const Float size = constants.Add<float>("size", 2);
-    const dxbc::RawBuffer vertices = shader.ReadOnlyBytes("vertices", 7);
+    const RawBuffer vertices = shader.ReadOnlyBytes("vertices", 7);
     const UInt id = shader.Input<uint32_t>({"SV_VertexID", 0, 1});
     Variable<float> value = shader.Output<float>({"VALUE"});
     Variable<float> position = shader.Output<float>({"SV_Position"});

@@ -12,13 +12,6 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using dxbc::Float;
-using dxbc::ProgramType;
-using dxbc::RawBuffer;
-using dxbc::ShaderWriter;
-using dxbc::TypedBuffer;
-using dxbc::UInt;
-using dxbc::Variable;
 using testing::HasSubstr;
 
 constexpr uint32_t kSize = 32;

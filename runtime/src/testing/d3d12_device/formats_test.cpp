@@ -12,13 +12,6 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using dxbc::Float;
-using dxbc::ProgramType;
-using dxbc::ShaderWriter;
-using dxbc::Texture;
-using dxbc::UInt;
-using dxbc::Variable;
-
 constexpr uint32_t kSize = 32;
 
 using Color = std::array<double, 4>;

@@ -11,13 +11,6 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using dxbc::ConstantBuffer;
-using dxbc::Float;
-using dxbc::ProgramType;
-using dxbc::ShaderWriter;
-using dxbc::TypedBuffer;
-using dxbc::UInt;
-
 constexpr uint32_t kSize = 150;
 
 // Every sample of a pixel has a word; what it becomes depends on all primitives before.

@@ -15,15 +15,6 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using dxbc::Float;
-using dxbc::ProgramType;
-using dxbc::Sampler;
-using dxbc::ShaderWriter;
-using dxbc::Texture;
-using dxbc::TypedBuffer;
-using dxbc::UInt;
-using dxbc::Variable;
-
 constexpr uint32_t kLargestSide = 136;  // More than two tiles.
 
 enum class Shading { kColor, kLevel, kGradient, kLoad, kDiscarding, kDiverging, kCount };

@@ -11,14 +11,6 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using dxbc::ConstantBuffer;
-using dxbc::Float;
-using dxbc::ProgramType;
-using dxbc::Sampler;
-using dxbc::ShaderWriter;
-using dxbc::Texture;
-using dxbc::Variable;
-
 using Texel = std::array<double, 4>;
 
 constexpr uint32_t kCanvasSize = 64;

@@ -12,14 +12,6 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using dxbc::Float;
-using dxbc::ProgramType;
-using dxbc::ShaderWriter;
-using dxbc::Texture;
-using dxbc::TypedBuffer;
-using dxbc::UInt;
-using dxbc::Variable;
-
 constexpr uint32_t kSize = 64;
 constexpr uint32_t kSamples = 4;
 // In sixteenths of a pixel from its center.
@@ -64,6 +56,7 @@ TEST_P(TargetsTest, SamplesAreTestedByDepth) {
                                               {DXGI_FORMAT_D32_FLOAT_S8X24_UINT, 4u},
                                               {DXGI_FORMAT_D24_UNORM_S8_UINT, 2u},
                                               {DXGI_FORMAT_D32_FLOAT_S8X24_UINT, 2u}}) {
+    SCOPED_TRACE(testing::Message() << "format " << depth_format << ", samples " << samples);
     const Point* const places = samples == 2 ? kTwoSamplePlaces : kSamplePlaces;
     std::mt19937 random(9);
     std::vector<TestVertex> vertices;

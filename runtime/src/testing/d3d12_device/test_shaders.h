@@ -12,6 +12,18 @@
 
 namespace orvane::graphics::d3d12 {
 
+// What tests write further shaders with.
+using dxbc::ConstantBuffer;
+using dxbc::Float;
+using dxbc::ProgramType;
+using dxbc::RawBuffer;
+using dxbc::Sampler;
+using dxbc::ShaderWriter;
+using dxbc::Texture;
+using dxbc::TypedBuffer;
+using dxbc::UInt;
+using dxbc::Variable;
+
 // A vertex of what the shaders below draw. Positions are in pixels, the depth and w as they are.
 struct TestVertex {
   float x = 0;

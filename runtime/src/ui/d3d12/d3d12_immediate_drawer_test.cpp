@@ -97,7 +97,7 @@ TEST_F(D3D12ImmediateDrawerTest, ScissorsInTheCoordinateSpace) {
           DrawBand(0, 8, kGreen, {.scissor = Edges<float>{c.left, 0, c.right, 2}});
         },
         c.space_width, 2);
-    EXPECT_EQ(Row(), c.row);
+    EXPECT_EQ(Row(), c.row) << "from " << c.left << " to " << c.right;
   }
 }
 

@@ -44,7 +44,7 @@ TEST_F(ConsoleTest, AnswersAtOnceThoughTheLogIsQuiet) {
   };
   for (const auto& [command, answer] : cases) {
     console_.ExecuteCommand(command);
-    EXPECT_EQ(Shown().back(), answer);
+    EXPECT_EQ(Shown().back(), answer) << command;
   }
   console_.ExecuteCommand("help");
   EXPECT_THAT(Shown(), Contains("  console_test_text = two  words  (Some text)"));

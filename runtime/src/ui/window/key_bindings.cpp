@@ -24,7 +24,7 @@ KeyNames MakeKeyNames() {
       {"Alt", 0x12},        {"NumpadEnter", 0x0D}, {"NumpadPlus", 0x6B},  {"NumpadMinus", 0x6D},
       {"NumpadStar", 0x6A}, {"NumpadSlash", 0x6F}, {"PrintScreen", 0x2C}, {"Pause", 0x13},
       {"CapsLock", 0x14},   {"NumLock", 0x90},     {"ScrollLock", 0x91},  {"LMB", 0x01},
-      {"RMB", 0x02},        {"MMB", 0x04},
+      {"RMB", 0x02},        {"MMB", 0x04},         {"Mouse4", 0x05},      {"Mouse5", 0x06},
   };
   const auto add_row = [&](const std::string& prefix, int first, int count, uint16_t first_code) {
     for (int i = 0; i < count; ++i) {

@@ -41,7 +41,7 @@ TEST(KeyNames, LeadToCodesAndBack) {
   for (int code = 0; code < 0x100; ++code) {
     names.insert(KeyNameFromVirtualKey(static_cast<uint16_t>(code)));
   }
-  EXPECT_EQ(names.size(), 112u) << "all names but one that shares its code, and the empty one";
+  EXPECT_EQ(names.size(), 114u) << "all names but one that shares its code, and the empty one";
 }
 
 TEST(KeyBindings, RunTheFirstActionOfTheirKey) {

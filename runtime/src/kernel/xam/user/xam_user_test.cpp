@@ -129,6 +129,7 @@ TEST_F(XamUser, ASettingsFileOfAnyLengthStaysInsideTheBuffer) {
     uint32_t id, stored_size, size;
   } kCases[] = {{0x63E83FFF, 1000, 1000}, {0x63E83FFE, 1001, 0}, {0x63E83FFD, 1 << 20, 0}};
   for (const auto& c : kCases) {
+    SCOPED_TRACE(c.stored_size);
     WriteText(folder / fmt::format("{:08X}", c.id), std::string(c.stored_size, 'x'));
     const GuestBlock id{c.id}, size{1048}, out;
     EXPECT_EQ(Call(__imp__XamUserReadProfileSettings, 0, 0, 0, 0, 1, id, size, out, 0), 0u);

@@ -75,6 +75,8 @@ TEST(Swap, FxaaSoftensStairsAtEverySize) {
                 .Resolve(frame));
     std::set<std::vector<uint32_t>> pictures;
     for (const Effect effect : {Effect::kNone, Effect::kFxaa, Effect::kFxaaExtreme}) {
+      SCOPED_TRACE(::testing::Message()
+                   << "effect " << static_cast<int>(effect) << ", bindless " << bindless);
       gpu.processor().SetDesiredSwapPostEffect(effect);
       gpu.OnGpuThread([] {});
       // The first one's intermediate texture is replaced while the device has yet to use it.
@@ -143,7 +145,7 @@ TEST(Swap, IsCapturedAndTracedAtTheConfiguredTimes) {
     std::string pixels;
     for (const int red : {3, 4, 5, 0, 1, 2})
       pixels += {'\x20', static_cast<char>(swap), static_cast<char>(red), '\xFF'};
-    EXPECT_THAT(testing::ReadText(folder / name), ::testing::EndsWith(pixels));
+    EXPECT_THAT(testing::ReadText(folder / name), ::testing::EndsWith(pixels)) << name;
   }
   EXPECT_FALSE(std::filesystem::exists(folder / "new/frame_3.bmp"));
   EXPECT_THAT(log.lines(),

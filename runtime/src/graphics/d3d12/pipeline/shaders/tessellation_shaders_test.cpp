@@ -194,6 +194,7 @@ TEST_F(TessellationShadersTest, AdaptiveFactorsLandOnTheirEdges) {
   system_constants.br_tessellation_factor_range = {2, 10};
   system_constants.br_vertex_index_offset = 7;
   for (const Endian endian : kEndians) {
+    SCOPED_TRACE(static_cast<uint32_t>(endian));
     // The guest's factors are one less. The first and last are out of range.
     const Mesh triangle =
         Tessellate(kAdaptive, kTriangleDomainPatchIndexed, Factors({-5, 3, 50}), endian);

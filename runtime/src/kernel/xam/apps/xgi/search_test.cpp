@@ -151,6 +151,7 @@ TEST_F(SearchTest, TakesInNewerCardsOfOtherPlayersOnly) {
       {{.xuid = kLocalXuid, .record_version = 9, .wins = 99}, 4},
   };
   for (const auto& c : kCases) {
+    SCOPED_TRACE(&c - kCases);
     SystemLinkLobby card = MakeProfileCard(title_.kTitleId, {}, c.card);
     card.open_public_slots = 1;
     link_.Advertise(card);
