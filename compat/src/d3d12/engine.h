@@ -10,9 +10,10 @@
 #include <mutex>
 #include <vector>
 
-#include "fair_lock.h"
 #include "processor.h"
 #include "settings.h"
+#include "turn_lock.h"
+#include "workers.h"
 
 namespace compat::d3d12 {
 
@@ -56,13 +57,16 @@ class Engine {
   // With the lock held.
   void Add(Step step);
   void RunFirst(uint64_t count);
+  std::unique_ptr<Processor> TakeProcessor();
 
   const Settings settings_;
   DeviceRemoval removal_;
   std::atomic<bool> is_removed_ = false;
 
-  FairLock lock_;  // the game and the overlays both submit without a pause
-  Processor processor_;
+  TurnLock lock_;  // the game and the overlays both submit without a pause
+  Workers workers_;
+  // One serves them all, unless a list lets others in between.
+  std::vector<std::unique_ptr<Processor>> idle_processors_;
   std::deque<Step> queued_;
   std::vector<std::function<void()>> afterwards_;
   uint64_t done_count_ = 0;
