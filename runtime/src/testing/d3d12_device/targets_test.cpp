@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <random>
+#include <string>
 
 #include "coverage_model.h"
 #include "test_shaders.h"
@@ -121,18 +122,22 @@ TEST_P(TargetsTest, TwoSamplesAreInterpolatedAtTheirPlaces) {
       CreateVertices(device_, {vertex(8.5f, -64.0f), vertex(8.5f, 64.0f), vertex(-100.0f, 0.0f)});
   const struct {
     int line;
+    const char* input;
     dxbc::InterpolationMode mode;
     uint32_t sample_mask;
     uint32_t inside;  // The samples of pixel 4, the first in the lowest byte.
     uint32_t at_edge;
-  } cases[] = {{__LINE__, kLinear, ~0u, 18 << 8 | 18, 34 << 8},
-               {__LINE__, kLinearCentroid, ~0u, 18 << 8 | 18, 33 << 8},
-               {__LINE__, kLinearSample, ~0u, 17 << 8 | 19, 33 << 8},
-               {__LINE__, kLinearSample, 0b01, 19, 0}};
+  } cases[] = {{__LINE__, "VALUE", kLinear, ~0u, 18 << 8 | 18, 34 << 8},
+               {__LINE__, "VALUE", kLinearCentroid, ~0u, 18 << 8 | 18, 33 << 8},
+               {__LINE__, "VALUE", kLinearSample, ~0u, 17 << 8 | 19, 33 << 8},
+               {__LINE__, "SV_Position", kLinearNoPerspective, ~0u, 18 << 8 | 18, 34 << 8},
+               {__LINE__, "SV_Position", kLinearNoPerspectiveSample, ~0u, 17 << 8 | 19, 33 << 8},
+               {__LINE__, "VALUE", kLinearSample, 0b01, 19, 0}};
   for (const auto& c : cases) {
     ShaderWriter shader(ProgramType::kPixel);
-    const Float value = shader.Input<float>({.name = "VALUE", .interpolation = c.mode});
-    shader.Output<float>({"SV_Target"}) = value;
+    const Float value = shader.Input<float>({.name = c.input, .interpolation = c.mode});
+    const bool is_position = c.input == std::string("SV_Position");
+    shader.Output<float>({"SV_Target"}) = is_position ? value * (4.0f / 255) : value;
     const Shader pixel_shader = shader.Finish();
     Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R8G8B8A8_UNORM, 2);
     canvas.Draw({.vertex = vertex_shader_,
