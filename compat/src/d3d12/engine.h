@@ -1,6 +1,7 @@
 // What all queues of a device share: the one line in which their work is done. Usually that happens
-// at once, on the thread that hands it in. A strict engine lets it lie until somebody waits for it,
-// and then it happens on the thread that waits. For any thread.
+// at once, on the thread that hands it in, though a long list lets those of other threads in
+// between. A strict engine lets work lie until somebody waits for it, and then it happens on the
+// thread that waits. For any thread.
 #pragma once
 
 #include <atomic>

@@ -26,8 +26,8 @@ class TurnLock {
 
  private:
   using Clock = std::chrono::steady_clock;
-  // Longer than most lists, as changing costs time.
-  static constexpr std::chrono::milliseconds kTurn{50};
+  // Longer than the lists of a game that runs smoothly. To paint a window takes a few turns.
+  static constexpr std::chrono::milliseconds kTurn{20};
 
   FairLock lock_;
   Clock::time_point turn_end_;
