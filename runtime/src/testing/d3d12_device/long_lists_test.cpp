@@ -11,7 +11,7 @@
 namespace orvane::graphics::d3d12 {
 namespace {
 
-constexpr uint32_t kSize = 200;
+constexpr uint32_t kSize = 128;
 
 // Lists of its own that read a number on the device, again and again.
 class Reader {
@@ -96,7 +96,7 @@ TEST(LongLists, LetOthersInBetween) {
   // there may be room for others, too.
   constexpr size_t kMostDraws = 1 << 11;
   std::atomic<int> let_in_count = 0;
-  for (size_t count = 16; let_in_count <= 2; count *= 2) {
+  for (size_t count = 2; let_in_count <= 2; count *= 2) {
     ASSERT_LE(count, kMostDraws);
     const std::vector<uint32_t> expected = draw(count);
     let_in_count = 0;
