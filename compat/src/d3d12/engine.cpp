@@ -36,11 +36,10 @@ class Engine::Turn {
 
  private:
   Engine& engine_;
-  std::unique_lock<FairLock> guard_;
+  std::unique_lock<TurnLock> guard_;
 };
 
-Engine::Engine(const Settings& settings)
-    : settings_(settings), processor_(settings.worker_count, settings.is_strict) {}
+Engine::Engine(const Settings& settings) : settings_(settings), workers_(settings.worker_count) {}
 
 std::shared_ptr<Engine> Engine::Create(const Settings& settings) {
   std::shared_ptr<Engine> engine(new Engine(settings));
@@ -103,6 +102,15 @@ void Engine::Add(Step step) {
   if (!is_strict() || is_removed_) RunFirst(1);
 }
 
+std::unique_ptr<Processor> Engine::TakeProcessor() {
+  // Queued steps have to stay in their order.
+  if (idle_processors_.empty())
+    return std::make_unique<Processor>(workers_, is_strict() ? nullptr : &lock_);
+  std::unique_ptr<Processor> taken = std::move(idle_processors_.back());
+  idle_processors_.pop_back();
+  return taken;
+}
+
 void Engine::RunFirst(uint64_t count) {
   for (; count && !queued_.empty(); --count) {
     const Step step = std::move(queued_.front());
@@ -110,7 +118,9 @@ void Engine::RunFirst(uint64_t count) {
     ++done_count_;
     // Nobody may be left waiting for a lost device.
     if (is_removed_ && !step.signalled_fence) continue;
-    step.work(processor_);
+    std::unique_ptr<Processor> processor = TakeProcessor();
+    step.work(*processor);
+    idle_processors_.push_back(std::move(processor));
     if (step.afterwards) afterwards_.push_back(step.afterwards);
   }
 }

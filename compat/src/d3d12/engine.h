@@ -1,6 +1,7 @@
 // What all queues of a device share: the one line in which their work is done. Usually that happens
-// at once, on the thread that hands it in. A strict engine lets it lie until somebody waits for it,
-// and then it happens on the thread that waits. For any thread.
+// at once, on the thread that hands it in, though a long list lets those of other threads in
+// between. A strict engine lets work lie until somebody waits for it, and then it happens on the
+// thread that waits. For any thread.
 #pragma once
 
 #include <atomic>
@@ -10,9 +11,10 @@
 #include <mutex>
 #include <vector>
 
-#include "fair_lock.h"
 #include "processor.h"
 #include "settings.h"
+#include "turn_lock.h"
+#include "workers.h"
 
 namespace compat::d3d12 {
 
@@ -56,13 +58,16 @@ class Engine {
   // With the lock held.
   void Add(Step step);
   void RunFirst(uint64_t count);
+  std::unique_ptr<Processor> TakeProcessor();
 
   const Settings settings_;
   DeviceRemoval removal_;
   std::atomic<bool> is_removed_ = false;
 
-  FairLock lock_;  // the game and the overlays both submit without a pause
-  Processor processor_;
+  TurnLock lock_;  // the game and the overlays both submit without a pause
+  Workers workers_;
+  // One serves them all, unless a list lets others in between.
+  std::vector<std::unique_ptr<Processor>> idle_processors_;
   std::deque<Step> queued_;
   std::vector<std::function<void()>> afterwards_;
   uint64_t done_count_ = 0;

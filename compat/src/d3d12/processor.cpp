@@ -28,8 +28,8 @@ Area AreaOf(const TargetView& target) {
 
 }  // namespace
 
-Processor::Processor(int worker_count, bool is_strict)
-    : is_strict_(is_strict), workers_(worker_count), renderer_(workers_) {
+Processor::Processor(Workers& workers, TurnLock* lock)
+    : workers_(workers), lock_(lock), is_strict_(!lock), renderer_(workers, lock) {
   for (int i = 0; i < workers_.count(); ++i) {
     compute_stages_.push_back(std::make_unique<ComputeStage>());
   }
@@ -217,11 +217,13 @@ void Processor::Draw(const DrawRange& range) {
 }
 
 void Processor::Finish() {
-  if (!renderer_.has_draws()) return;
-  renderer_.Finish();
-  graphics_arguments_.Forget();
-  input_.Forget();
-  output_.Forget();
+  if (renderer_.has_draws()) {
+    renderer_.Finish();
+    graphics_arguments_.Forget();
+    input_.Forget();
+    output_.Forget();
+  }
+  if (lock_ && lock_->IsTurnOver()) lock_->LetOthersIn();
 }
 
 void Processor::PassBarriers(std::span<const D3D12_RESOURCE_BARRIER> barriers) {

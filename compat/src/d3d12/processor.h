@@ -12,13 +12,16 @@
 #include "d3d12/resources/query_heap.h"
 #include "d3d12/resources/resource.h"
 #include "d3d12/resources/states.h"
+#include "turn_lock.h"
 #include "workers.h"
 
 namespace compat::d3d12 {
 
 class Processor {
  public:
-  Processor(int worker_count, bool is_strict);
+  // With the lock, whose holder it works for, long lists let others in between. Without one it is
+  // strict.
+  Processor(Workers& workers, TurnLock* lock);
 
   // Command lists begin without any state.
   void BeginList(PipelineState* pipeline);
@@ -56,7 +59,8 @@ class Processor {
   void Draw(const DrawRange& range);
   void Dispatch(uint32_t x, uint32_t y, uint32_t z);
 
-  // Nothing is under way any more. To be called by everything else that touches memory.
+  // Nothing is under way any more. To be called by everything else that touches memory. Others may
+  // have worked meanwhile.
   void Finish();
   void PassBarriers(std::span<const D3D12_RESOURCE_BARRIER> barriers);
 
@@ -102,8 +106,9 @@ class Processor {
   void CheckDraw(const GraphicsPipeline& pipeline, bool is_indexed) const;
   void CheckTables(const ShaderStage& stage, const RootArguments& arguments) const;
 
+  Workers& workers_;
+  TurnLock* const lock_;
   const bool is_strict_;
-  Workers workers_;
   Renderer renderer_;
 
   // Of compute shaders; one for each thread.

@@ -1,5 +1,7 @@
 #include "blending.h"
 
+#include <algorithm>
+
 namespace compat::d3d12 {
 namespace {
 
@@ -45,9 +47,11 @@ Blending::Factor FactorOf(D3D12_BLEND blend, int component) {
 
 Blending::Blending(const D3D12_RENDER_TARGET_BLEND_DESC& description,
                    const std::array<float, 4>& factor, Numbers numbers)
-    : constant{factor[0], factor[1], factor[2], factor[3]},
-      is_limited(numbers == Numbers::kUnorm || numbers == Numbers::kSnorm),
+    : is_limited(numbers == Numbers::kUnorm || numbers == Numbers::kSnorm),
       lowest(numbers == Numbers::kSnorm ? -1.0f : 0.0f) {
+  for (size_t i = 0; i < factor.size(); ++i) {
+    constant[i] = is_limited ? std::clamp(factor[i], lowest, 1.0f) : factor[i];
+  }
   for (int i = 0; i < kAlpha; ++i) {
     equations[i] = {FactorOf(description.SrcBlend, i), FactorOf(description.DestBlend, i),
                     description.BlendOp};

@@ -1,7 +1,6 @@
 #include "depth_stencil_target.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace compat::d3d12 {
 
@@ -67,7 +66,7 @@ inline Floats DepthPlane::At(const Quad& quad, uint32_t sample, uint32_t sample_
                       y_slope * static_cast<float>(quad.y - origin_y);
   const Floats x = Floats{0, 1, 0, 1} + kSampleX[sample_count / 2][sample] / 16.0f;
   const Floats y = Floats{0, 0, 1, 1} + kSampleY[sample_count / 2][sample] / 16.0f;
-  return start + x_slope * x + y_slope * y + bias;
+  return start + x_slope * x + y_slope * y;
 }
 
 DepthStencilTarget::DepthStencilTarget(const GraphicsPipeline& pipeline, const OutputState& output)
@@ -89,23 +88,12 @@ DepthPlane DepthStencilTarget::FindPlane(const Primitive& primitive, const Weigh
     return (primitive.z[1] - primitive.z[0]) * weights.second[i] +
            (primitive.z[2] - primitive.z[0]) * weights.third[i];
   };
-  DepthPlane plane = {.origin_x = weights.origin_x,
-                      .origin_y = weights.origin_y,
-                      .origin = primitive.z[0] + rise(0),
-                      .x_slope = rise(1),
-                      .y_slope = rise(2),
-                      .is_front = primitive.is_front};
-  const D3D12_RASTERIZER_DESC& raster = pipeline_->raster;
-  if (!raster.DepthBias && raster.SlopeScaledDepthBias == 0.0f) return plane;
-  const float deepest = std::max({primitive.z[0], primitive.z[1], primitive.z[2]});
-  const float unit =
-      has_float_depth_ ? std::ldexp(1.0f, std::ilogb(std::max(deepest, 1e-30f)) - 23) : 0x1p-24f;
-  plane.bias =
-      static_cast<float>(raster.DepthBias) * unit +
-      raster.SlopeScaledDepthBias * std::max(std::abs(plane.x_slope), std::abs(plane.y_slope));
-  if (raster.DepthBiasClamp > 0) plane.bias = std::min(plane.bias, raster.DepthBiasClamp);
-  if (raster.DepthBiasClamp < 0) plane.bias = std::max(plane.bias, raster.DepthBiasClamp);
-  return plane;
+  return {.origin_x = weights.origin_x,
+          .origin_y = weights.origin_y,
+          .origin = primitive.z[0] + rise(0),
+          .x_slope = rise(1),
+          .y_slope = rise(2),
+          .is_front = primitive.is_front};
 }
 
 inline Words DepthStencilTarget::TestDepth(Floats depths, Words& word) const {

@@ -19,7 +19,6 @@ struct DepthPlane {
   float origin = 0.0f;
   float x_slope = 0.0f;
   float y_slope = 0.0f;
-  float bias = 0.0f;
   bool is_front = true;
 };
 

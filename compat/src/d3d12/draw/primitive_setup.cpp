@@ -7,6 +7,8 @@
 #include <cmath>
 #include <utility>
 
+#include "d3d12/resources/formats.h"
+
 namespace compat::d3d12 {
 namespace {
 
@@ -189,11 +191,11 @@ void PrimitiveSetup::AddPoint(const ScreenVertex& vertex) {
   const int y = (vertex.y - 1) >> 8;
   primitive.bounds = {x, y, x + 1, y + 1};
   const ScreenVertex* const vertices[] = {&vertex, &vertex, &vertex};
-  Add(primitive, vertices, 3);
+  Add(primitive, vertices);
 }
 
 void PrimitiveSetup::SetUpLine(const ScreenVertex& a, const ScreenVertex& b, const float* provoking,
-                               bool is_front) {
+                               bool is_front, float depth_bias) {
   Primitive primitive;
   primitive.kind = Primitive::Kind::kLine;
   primitive.is_front = is_front;
@@ -201,7 +203,29 @@ void PrimitiveSetup::SetUpLine(const ScreenVertex& a, const ScreenVertex& b, con
   primitive.bounds = {(std::min(a.x, b.x) >> 8) - 1, (std::min(a.y, b.y) >> 8) - 1,
                       (std::max(a.x, b.x) >> 8) + 2, (std::max(a.y, b.y) >> 8) + 2};
   const ScreenVertex* const vertices[] = {&a, &b, &b};
-  Add(primitive, vertices, 3);
+  Add(primitive, vertices, depth_bias);
+}
+
+float PrimitiveSetup::FindDepthBias(const ScreenVertex& a, const ScreenVertex& b,
+                                    const ScreenVertex& c, int64_t area) const {
+  const D3D12_RASTERIZER_DESC& raster = pipeline_.raster;
+  if (!raster.DepthBias && raster.SlopeScaledDepthBias == 0.0f) return 0.0f;
+  const Format* const format = draw_.output->depth_stencil.format;
+  const float deepest = std::max({a.z, b.z, c.z});
+  const float unit = format && format->numbers == Numbers::kFloat
+                         ? std::ldexp(1.0f, std::ilogb(std::max(deepest, 1e-30f)) - 23)
+                         : 0x1p-24f;
+  // How much the depth changes per pixel to the right or down, over the other axis' ways.
+  const auto slope = [&](int32_t to_b, int32_t to_c) {
+    const double change = double{b.z - a.z} * to_c - double{c.z - a.z} * to_b;
+    return static_cast<float>(std::abs(change * kSubpixels / static_cast<double>(area)));
+  };
+  const float steepest = std::max(slope(b.y - a.y, c.y - a.y), slope(b.x - a.x, c.x - a.x));
+  const float bias =
+      static_cast<float>(raster.DepthBias) * unit + raster.SlopeScaledDepthBias * steepest;
+  if (raster.DepthBiasClamp > 0) return std::min(bias, raster.DepthBiasClamp);
+  if (raster.DepthBiasClamp < 0) return std::max(bias, raster.DepthBiasClamp);
+  return bias;
 }
 
 void PrimitiveSetup::SetUpTriangle(const ScreenVertex& a, const ScreenVertex& b,
@@ -213,10 +237,11 @@ void PrimitiveSetup::SetUpTriangle(const ScreenVertex& a, const ScreenVertex& b,
   if (pipeline_.raster.CullMode == (is_front ? D3D12_CULL_MODE_FRONT : D3D12_CULL_MODE_BACK)) {
     return;
   }
+  const float depth_bias = FindDepthBias(a, b, c, area);
   if (pipeline_.raster.FillMode == D3D12_FILL_MODE_WIREFRAME) {
-    SetUpLine(a, b, provoking, is_front);
-    SetUpLine(b, c, provoking, is_front);
-    SetUpLine(c, a, provoking, is_front);
+    SetUpLine(a, b, provoking, is_front, depth_bias);
+    SetUpLine(b, c, provoking, is_front, depth_bias);
+    SetUpLine(c, a, provoking, is_front, depth_bias);
     return;
   }
   Primitive primitive;
@@ -229,16 +254,17 @@ void PrimitiveSetup::SetUpTriangle(const ScreenVertex& a, const ScreenVertex& b,
   primitive.bounds = {first(std::min({a.x, b.x, c.x})), first(std::min({a.y, b.y, c.y})),
                       end(std::max({a.x, b.x, c.x})), end(std::max({a.y, b.y, c.y}))};
   const ScreenVertex* const vertices[] = {&a, is_clockwise ? &b : &c, is_clockwise ? &c : &b};
-  Add(primitive, vertices, 3);
+  Add(primitive, vertices, depth_bias);
 }
 
-void PrimitiveSetup::Add(Primitive& primitive, const ScreenVertex* const* vertices, int count) {
+void PrimitiveSetup::Add(Primitive& primitive, const ScreenVertex* const* vertices,
+                         float depth_bias) {
   primitive.bounds = primitive.bounds.Intersection(draw_.area);
   if (primitive.bounds.is_empty()) return;
-  for (int i = 0; i < count; ++i) {
+  for (int i = 0; i < 3; ++i) {
     primitive.x[i] = vertices[i]->x;
     primitive.y[i] = vertices[i]->y;
-    primitive.z[i] = vertices[i]->z;
+    primitive.z[i] = vertices[i]->z + depth_bias;
     primitive.inverse_w[i] = vertices[i]->inverse_w;
     primitive.vertices[i] = vertices[i]->record;
     primitive.has_perspective |= vertices[i]->inverse_w != vertices[0]->inverse_w;

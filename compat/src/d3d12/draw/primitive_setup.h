@@ -59,8 +59,11 @@ class PrimitiveSetup {
   void SetUpTriangle(const ScreenVertex& a, const ScreenVertex& b, const ScreenVertex& c,
                      const float* provoking);
   void SetUpLine(const ScreenVertex& a, const ScreenVertex& b, const float* provoking,
-                 bool is_front);
-  void Add(Primitive& primitive, const ScreenVertex* const* vertices, int count);
+                 bool is_front, float depth_bias = 0.0f);
+  // `area` is twice that of the triangle, in subpixels.
+  float FindDepthBias(const ScreenVertex& a, const ScreenVertex& b, const ScreenVertex& c,
+                      int64_t area) const;
+  void Add(Primitive& primitive, const ScreenVertex* const* vertices, float depth_bias = 0.0f);
 
   const DrawCall& draw_;
   const GraphicsPipeline& pipeline_;

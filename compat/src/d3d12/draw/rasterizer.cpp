@@ -169,8 +169,9 @@ void RasterizeTriangle(const Primitive& triangle, const Area& area, int left, in
   if (end != quads || block_count) sink.Add({quads, end}, {blocks, block_count});
 }
 
-// A line covers the pixels whose diamonds it leaves: |x| + |y| < 1/2 from their centers. Along its
-// longer axis that is at most one pixel in each row or column.
+// A line covers the pixels whose diamonds it leaves: |x| + |y| < 1/2 from their centers, and the
+// two lower sides, and the right corner for steep lines. Along its longer axis that is at most one
+// pixel in each row or column.
 class LineWalker {
  public:
   explicit LineWalker(const Primitive& line) {
@@ -198,11 +199,20 @@ class LineWalker {
       denominator = -denominator;
     }
     numerator += int64_t{across_[0]} * (denominator / kSubpixels);
+    // What lies between two pixels belongs to the first.
+    --numerator;
     row = static_cast<int>(numerator >= 0 ? numerator / denominator
                                           : -((-numerator + denominator - 1) / denominator));
     const int64_t row_center = row * kSubpixels + kSubpixels / 2;
     const auto is_in_diamond = [&](int end) {
-      return std::abs(along_[end] - center) + std::abs(across_[end] - row_center) < kSubpixels / 2;
+      constexpr int64_t kRadius = kSubpixels / 2;
+      const int64_t along = along_[end] - center;
+      const int64_t across = across_[end] - row_center;
+      const int64_t distance = std::abs(along) + std::abs(across);
+      const bool is_at_lower_side = (is_steep_ ? along : across) > 0;
+      const bool is_at_right_corner = is_steep_ && across == kRadius;
+      return distance < kRadius ||
+             (distance == kRadius && (is_at_lower_side || is_at_right_corner));
     };
     const int direction = length > 0 ? 1 : -1;
     const bool is_before = (center - along_[0]) * direction < 0;

@@ -20,7 +20,7 @@ constexpr size_t kMostDraws = 1 << 13;
 
 }  // namespace
 
-Renderer::Renderer(Workers& workers) : workers_(workers) {
+Renderer::Renderer(Workers& workers, TurnLock* lock) : workers_(workers), lock_(lock) {
   for (int i = 0; i < workers.count(); ++i) stages_.push_back(std::make_unique<Stages>());
 }
 
@@ -91,19 +91,29 @@ void Renderer::DrawParts(std::span<const Part> parts) {
   }
   const int width = tiles.right - tiles.left;
   const int tile_count = width * (tiles.bottom - tiles.top);
-  workers_.Run(static_cast<uint32_t>(tile_count), [&](int worker, uint32_t number) {
-    DrawTile(parts, stages_[worker]->pixel, tiles.left + static_cast<int>(number) % width,
-             tiles.top + static_cast<int>(number) / width);
-  });
+  progress_.assign(static_cast<size_t>(tile_count), 0);
+  for (std::atomic<bool> is_done = false; !is_done;) {
+    is_done = true;
+    workers_.Run(static_cast<uint32_t>(tile_count), [&](int worker, uint32_t number) {
+      const int x = tiles.left + static_cast<int>(number) % width;
+      const int y = tiles.top + static_cast<int>(number) / width;
+      if (!DrawTile(parts, stages_[worker]->pixel, x, y, progress_[number])) is_done = false;
+    });
+    if (!is_done) lock_->LetOthersIn();
+  }
   for (const auto& stages : stages_) stages->geometry.Clear();
 }
 
-void Renderer::DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y) const {
+bool Renderer::DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y,
+                        size_t& next) const {
   constexpr uint32_t kNoDraw = ~0u;
   uint32_t draw = kNoDraw;
-  for (const uint32_t i : parts_of_rows_[y]) {
+  const std::vector<uint32_t>& reaching = parts_of_rows_[y];
+  for (; next < reaching.size(); ++next) {
+    const uint32_t i = reaching[next];
     const std::span<const uint32_t> numbers = chunks_[i].At(x, y);
     if (numbers.empty()) continue;
+    if (lock_ && lock_->IsTurnOver()) break;
     if (parts[i].draw != draw) {
       if (draw != kNoDraw) stage.End();
       draw = parts[i].draw;
@@ -112,6 +122,7 @@ void Renderer::DrawTile(std::span<const Part> parts, PixelStage& stage, int x, i
     for (const uint32_t number : numbers) stage.Draw(chunks_[i].primitives[number], x, y);
   }
   if (draw != kNoDraw) stage.End();
+  return next == reaching.size();
 }
 
 }  // namespace compat::d3d12

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "arena.h"
+#include "d3d12/turn_lock.h"
 #include "d3d12/workers.h"
 #include "draw_call.h"
 #include "geometry_stage.h"
@@ -18,7 +19,8 @@ namespace compat::d3d12 {
 
 class Renderer {
  public:
-  explicit Renderer(Workers& workers);
+  // With the lock, others are let in between.
+  Renderer(Workers& workers, TurnLock* lock);
 
   // A copy that lives until the draws are done.
   template <typename State>
@@ -55,9 +57,12 @@ class Renderer {
 
   void DivideIntoParts();
   void DrawParts(std::span<const Part> parts);
-  void DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y) const;
+  // Goes on with that one of the parts that reach into its row, and leaves the number of the next.
+  // Returns whether all are done.
+  bool DrawTile(std::span<const Part> parts, PixelStage& stage, int x, int y, size_t& next) const;
 
   Workers& workers_;
+  TurnLock* const lock_;
   std::vector<std::unique_ptr<Stages>> stages_;
   Arena states_;
   std::vector<Draw> draws_;
@@ -66,6 +71,7 @@ class Renderer {
   std::vector<PrimitiveChunk> chunks_;  // By part.
   // By row of tiles: the parts that reach into it.
   std::vector<std::vector<uint32_t>> parts_of_rows_;
+  std::vector<size_t> progress_;  // By tile: what DrawTile left.
 };
 
 }  // namespace compat::d3d12

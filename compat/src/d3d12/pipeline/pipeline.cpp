@@ -162,10 +162,10 @@ class Builder {
     pipeline_.stencil_output = program->FindOutput("SV_StencilRef", 0);
     pipeline_.coverage_output = program->FindOutput("SV_Coverage", 0);
     pipeline_.runs_per_sample = pipeline_.pixel_inputs.system.sample_index != 0;
-    for (const Link& link : pipeline_.pixel_inputs.links) {
+    for (const shader::RegisterDeclaration& input : program->declarations.inputs) {
       pipeline_.runs_per_sample |=
-          link.interpolation == dxbc::InterpolationMode::kLinearSample ||
-          link.interpolation == dxbc::InterpolationMode::kLinearNoPerspectiveSample;
+          input.interpolation == dxbc::InterpolationMode::kLinearSample ||
+          input.interpolation == dxbc::InterpolationMode::kLinearNoPerspectiveSample;
     }
     pipeline_.writes_memory = WritesMemory(pipeline_.pixel);
     return true;

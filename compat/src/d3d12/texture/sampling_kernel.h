@@ -286,36 +286,50 @@ inline Place FindPlace(const TextureView& view, const TextureAccess& request, in
   return place;
 }
 
-// Several probes along the longer gradient, each as wide as the shorter one.
+// How an access goes along the longer gradient: with several probes, each as wide as the shorter
+// one as far as their number allows.
+struct Probes {
+  Words is_x_longer;
+  Floats count;
+  Floats lod;
+};
+
+inline Probes FindProbes(const Place& place, const Sampler& sampler) {
+  Probes probes;
+  probes.is_x_longer = (Words)(place.x_length >= place.y_length);
+  const Floats longer = Choose(probes.is_x_longer, place.x_length, place.y_length);
+  const Floats shorter = Choose(probes.is_x_longer, place.y_length, place.x_length);
+  const Floats ratio = SquareRoot(longer / RawMax(shorter, Broadcast(1e-12f)));
+  probes.count = Clamp(Nearest(ratio), 1.0f, sampler.most_probes);
+  probes.lod = Log2(longer / (probes.count * probes.count)) * 0.5f + sampler.lod_bias;
+  return probes;
+}
+
 inline void SampleProbes(const Access& access, const Place& place, uint32_t lanes, Floats* texel) {
   const Sampler& sampler = access.sampler;
-  const Words is_x_longer = (Words)(place.x_length >= place.y_length);
-  const Floats longer = Choose(is_x_longer, place.x_length, place.y_length);
-  const Floats shorter = Choose(is_x_longer, place.y_length, place.x_length);
-  const Floats ratio = SquareRoot(longer / RawMax(shorter, Broadcast(1e-12f)));
-  const Floats probes = Clamp(Nearest(ratio), 1.0f, sampler.most_probes);
-  const Floats lod = Log2(longer / (probes * probes)) * 0.5f + sampler.lod_bias;
+  const Probes probes = FindProbes(place, sampler);
   for (int i = 0; i < sampler.most_probes; ++i) {
-    const uint32_t wanted = SignBits((Words)(probes > static_cast<float>(i))) & lanes;
+    const Words is_wanted = (Words)(probes.count > static_cast<float>(i));
+    const uint32_t wanted = SignBits(is_wanted) & lanes;
     if (!wanted) break;
-    const Floats step = (static_cast<float>(i) + 0.5f) / probes - 0.5f;
+    const Floats step = (static_cast<float>(i) + 0.5f) / probes.count - 0.5f;
     Floats coordinates[3];
     for (int axis = 0; axis < 3; ++axis) {
-      const Floats gradient = Choose(is_x_longer, place.x_gradient[axis], place.y_gradient[axis]);
+      const Floats gradient =
+          Choose(probes.is_x_longer, place.x_gradient[axis], place.y_gradient[axis]);
       coordinates[axis] = place.coordinates[axis] + gradient * step;
     }
     Floats probe[4];
-    SampleAt(access, coordinates, place.slices, lod, wanted, probe);
-    const Words is_wanted = (Words)(probes > static_cast<float>(i));
+    SampleAt(access, coordinates, place.slices, probes.lod, wanted, probe);
     for (int j = 0; j < 4; ++j) {
       texel[j] += (Floats)((Words)probe[j] & is_wanted);
     }
   }
-  for (int i = 0; i < 4; ++i) texel[i] /= probes;
+  for (int i = 0; i < 4; ++i) texel[i] /= probes.count;
 }
 
-// Of a single probe.
 inline Floats LevelOf(const Place& place, const Sampler& sampler) {
+  if (sampler.most_probes > 1) return FindProbes(place, sampler).lod;
   return Log2(RawMax(place.x_length, place.y_length)) * 0.5f + sampler.lod_bias;
 }
 

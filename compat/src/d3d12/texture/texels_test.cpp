@@ -289,6 +289,36 @@ TEST(Sampling, IsTheSameOnEveryProcessor) {
   }
 }
 
+// A pixel that is eight texels long and one wide.
+TEST(Sampling, TellsTheLevelOfItsProbes) {
+  const NoiseTexture texture(DXGI_FORMAT_R8_UNORM, D3D12_SRV_DIMENSION_TEXTURE2DARRAY, 1, 4);
+  const struct {
+    int line;
+    D3D12_FILTER filter;
+    UINT most_probes;
+    float level;
+  } cases[] = {{__LINE__, D3D12_FILTER_MIN_MAG_MIP_LINEAR, 8, 3},
+               {__LINE__, D3D12_FILTER_ANISOTROPIC, 1, 3},
+               {__LINE__, D3D12_FILTER_ANISOTROPIC, 2, 2},
+               {__LINE__, D3D12_FILTER_ANISOTROPIC, 16, 0}};
+  for (const auto& c : cases) {
+    const shader::Sampler sampler = MakeSampler({.Filter = c.filter,
+                                                 .AddressU = D3D12_TEXTURE_ADDRESS_MODE_WRAP,
+                                                 .AddressV = D3D12_TEXTURE_ADDRESS_MODE_WRAP,
+                                                 .AddressW = D3D12_TEXTURE_ADDRESS_MODE_WRAP,
+                                                 .MaxAnisotropy = c.most_probes,
+                                                 .MaxLOD = 100});
+    Operands access;
+    for (int lane = 0; lane < kLaneCount; ++lane) {
+      access.across[0].floats()[lane] = 8.0f / NoiseTexture::kWidth;
+      access.down[1].floats()[lane] = 1.0f / NoiseTexture::kHeight;
+    }
+    BestTexels().query_level(texture.view(), sampler, access);
+    EXPECT_NEAR(access.values[0].floats()[0], c.level, 1e-3) << "line " << c.line;
+    EXPECT_NEAR(access.values[1].floats()[0], c.level, 1e-3) << "line " << c.line;
+  }
+}
+
 // Volumes take none of the shortcuts.
 TEST(Sampling, OfFlatTexturesIsThatOfVolumesOneTexelDeep) {
   for (const DXGI_FORMAT format : kSampledFormats) {

@@ -371,7 +371,19 @@ TEST_P(DrawingTest, LinesAndPoints) {
       {__LINE__,
        D3D_PRIMITIVE_TOPOLOGY_LINELIST,
        {{8.5f, 90.5f}, {9.5f, 94.5f}},
-       {{8, 90}, {8, 91}, {9, 92}, {9, 93}}},
+       {{8, 90}, {8, 91}, {8, 92}, {9, 93}}},
+      // Between two rows or columns it belongs to the first.
+      {__LINE__,
+       D3D_PRIMITIVE_TOPOLOGY_LINELIST,
+       {{2, 3}, {6, 3}},
+       {{2, 2}, {3, 2}, {4, 2}, {5, 2}}},
+      {__LINE__, D3D_PRIMITIVE_TOPOLOGY_LINELIST, {{3, 2.5f}, {3, 5.5f}}, {{2, 2}, {2, 3}, {2, 4}}},
+      // The lower corner is in the diamond, the upper one is not.
+      {__LINE__, D3D_PRIMITIVE_TOPOLOGY_LINELIST, {{3.5f, 2}, {3.5f, 5}}, {{3, 1}, {3, 2}, {3, 3}}},
+      {__LINE__,
+       D3D_PRIMITIVE_TOPOLOGY_LINESTRIP,
+       {{1, 3}, {3.5f, 3}, {6, 3}},
+       {{1, 2}, {2, 2}, {3, 2}, {4, 2}, {5, 2}}},
   };
   for (auto test : kCases) {
     SCOPED_TRACE(test.line);

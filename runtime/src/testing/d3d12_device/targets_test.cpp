@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <random>
+#include <string>
 
 #include "coverage_model.h"
 #include "test_shaders.h"
@@ -114,18 +115,22 @@ TEST_P(TargetsTest, TwoSamplesAreInterpolatedAtTheirPlaces) {
       CreateVertices(device_, {vertex(8.5f, -64.0f), vertex(8.5f, 64.0f), vertex(-100.0f, 0.0f)});
   const struct {
     int line;
+    const char* input;
     dxbc::InterpolationMode mode;
     uint32_t sample_mask;
     uint32_t inside;  // The samples of pixel 4, the first in the lowest byte.
     uint32_t at_edge;
-  } cases[] = {{__LINE__, kLinear, ~0u, 18 << 8 | 18, 34 << 8},
-               {__LINE__, kLinearCentroid, ~0u, 18 << 8 | 18, 33 << 8},
-               {__LINE__, kLinearSample, ~0u, 17 << 8 | 19, 33 << 8},
-               {__LINE__, kLinearSample, 0b01, 19, 0}};
+  } cases[] = {{__LINE__, "VALUE", kLinear, ~0u, 18 << 8 | 18, 34 << 8},
+               {__LINE__, "VALUE", kLinearCentroid, ~0u, 18 << 8 | 18, 33 << 8},
+               {__LINE__, "VALUE", kLinearSample, ~0u, 17 << 8 | 19, 33 << 8},
+               {__LINE__, "SV_Position", kLinearNoPerspective, ~0u, 18 << 8 | 18, 34 << 8},
+               {__LINE__, "SV_Position", kLinearNoPerspectiveSample, ~0u, 17 << 8 | 19, 33 << 8},
+               {__LINE__, "VALUE", kLinearSample, 0b01, 19, 0}};
   for (const auto& c : cases) {
     ShaderWriter shader(ProgramType::kPixel);
-    const Float value = shader.Input<float>({.name = "VALUE", .interpolation = c.mode});
-    shader.Output<float>({"SV_Target"}) = value;
+    const Float value = shader.Input<float>({.name = c.input, .interpolation = c.mode});
+    const bool is_position = c.input == std::string("SV_Position");
+    shader.Output<float>({"SV_Target"}) = is_position ? value * (4.0f / 255) : value;
     const Shader pixel_shader = shader.Finish();
     Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R8G8B8A8_UNORM, 2);
     canvas.Draw({.vertex = vertex_shader_,
@@ -245,6 +250,100 @@ TEST_P(TargetsTest, ShadersWriteDepth) {
                }});
   const std::vector<uint32_t> pixels = canvas.Pixels();
   for (uint32_t x = 0; x < kSize; ++x) EXPECT_EQ(pixels[x] != 0, x >= kSize / 2) << x;
+}
+
+// It is a part of the depth that shaders see, and only triangles have it.
+TEST_P(TargetsTest, DepthBias) {
+  ShaderWriter writer(ProgramType::kPixel);
+  const Float position = writer.Input<float>({"SV_Position"});
+  writer.Output<float>({"SV_Target"}) = position("zzzz");
+  const Shader pixel_shader = writer.Finish();
+
+  // The depth grows by 1/1024 with each pixel to the right, and half of that with each one down.
+  const auto vertex = [](float x, float y) {
+    return TestVertex{x, y + 0.5f, 0.25f + x / 1024 + y / 2048};
+  };
+  const Resource buffer =
+      CreateVertices(device_, {vertex(0, 0), vertex(2 * kSize, 0), vertex(0, 2 * kSize)});
+  constexpr D3D12_FILL_MODE kSolid = D3D12_FILL_MODE_SOLID;
+  constexpr D3D12_FILL_MODE kWireframe = D3D12_FILL_MODE_WIREFRAME;
+  constexpr DXGI_FORMAT kFloat = DXGI_FORMAT_D32_FLOAT;
+  constexpr DXGI_FORMAT kUnorm = DXGI_FORMAT_D24_UNORM_S8_UINT;
+  const struct {
+    int line;
+    uint32_t vertex_count;
+    D3D12_FILL_MODE fill;
+    DXGI_FORMAT format;
+    INT bias;
+    float clamp;
+    float slope;
+    float expected;
+  } cases[] = {
+      {__LINE__, 3, kSolid, kUnorm, 1 << 14, 0, 0, 0x1p-10f},
+      // The deepest corner is at 3/8.
+      {__LINE__, 3, kSolid, kFloat, 1 << 14, 0, 0, 0x1p-11f},
+      {__LINE__, 3, kSolid, kFloat, -(1 << 14), 0, 3, 0x1.8p-9f - 0x1p-11f},
+      {__LINE__, 3, kSolid, kFloat, 0, 0x1p-10f, 3, 0x1p-10f},
+      {__LINE__, 3, kSolid, kFloat, 0, -0x1p-10f, -3, -0x1p-10f},
+      {__LINE__, 3, kWireframe, kFloat, 1 << 14, 0, 0, 0x1p-11f},
+      {__LINE__, 2, kSolid, kFloat, 1 << 14, 0, 3, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.line);
+    Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R32G32B32A32_FLOAT);
+    canvas.AddDepthBuffer(c.format);
+    canvas.Draw({.vertex = vertex_shader_,
+                 .pixel = pixel_shader,
+                 .topology = c.vertex_count == 2 ? D3D_PRIMITIVE_TOPOLOGY_LINELIST
+                                                 : D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST,
+                 .vertex_count = c.vertex_count,
+                 .change = [&](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+                   if (c.vertex_count == 2)
+                     description.PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE;
+                   description.RasterizerState.FillMode = c.fill;
+                   description.RasterizerState.DepthBias = c.bias;
+                   description.RasterizerState.DepthBiasClamp = c.clamp;
+                   description.RasterizerState.SlopeScaledDepthBias = c.slope;
+                   description.DepthStencilState.DepthEnable = TRUE;
+                   description.DepthStencilState.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ALL;
+                   description.DepthStencilState.DepthFunc = D3D12_COMPARISON_FUNC_ALWAYS;
+                 }});
+    const std::vector<uint32_t> colors = canvas.Pixels();
+    std::vector<uint32_t> depths(kSize * kSize);
+    std::memcpy(depths.data(), device_.Download(canvas.depth_buffer()).data(),
+                depths.size() * sizeof(uint32_t));
+    for (const uint32_t x : {1u, 40u}) {
+      const float expected = 0.25f + (static_cast<float>(x) + 0.5f) / 1024 + c.expected;
+      EXPECT_NEAR(std::bit_cast<float>(colors[x * 4]), expected, 1e-7) << x;
+      const float depth = c.format == kFloat ? std::bit_cast<float>(depths[x])
+                                             : static_cast<float>(depths[x] & 0xFFFFFF) / 0xFFFFFF;
+      EXPECT_NEAR(depth, expected, 1e-7) << x;
+    }
+  }
+}
+
+// Normalised targets know no numbers beyond their own, so neither do their blend factors.
+TEST_P(TargetsTest, BlendFactorsAreLimited) {
+  const Resource buffer = CreateVertices(device_, Square(0, {0.2f, 0.4f, 0.6f, 0.8f}));
+  Canvas canvas(device_, kSize, kSize);
+  canvas.Draw({.vertex = vertex_shader_,
+               .pixel = color_shader_,
+               .vertex_count = 3,
+               .change =
+                   [](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+                     D3D12_RENDER_TARGET_BLEND_DESC& blend = description.BlendState.RenderTarget[0];
+                     blend.BlendEnable = TRUE;
+                     blend.SrcBlend = blend.SrcBlendAlpha = D3D12_BLEND_BLEND_FACTOR;
+                     blend.DestBlend = blend.DestBlendAlpha = D3D12_BLEND_ZERO;
+                     blend.BlendOp = blend.BlendOpAlpha = D3D12_BLEND_OP_ADD;
+                   },
+               .before =
+                   [](ID3D12GraphicsCommandList& list) {
+                     constexpr float kFactor[4] = {2, -3, 0.5f, 1};
+                     list.OMSetBlendFactor(kFactor);
+                   }});
+  // 0.2, 0, 0.3 and 0.8.
+  EXPECT_EQ(canvas.Pixels()[0], 0xCC4D0033);
 }
 
 TEST_P(TargetsTest, BlendFactorsAndOperations) {
