@@ -23,7 +23,7 @@
 # Tests and benchmarks of every layer may include what is in tools/testing.
 
 # Their tests take longest, so they begin first.
-set(VEYRA_LONG_AREAS veyra sample compat_shader_executor orvane_app orvane_d3d12_commands
+set(VEYRA_LONG_AREAS compat_shader_executor orvane_app orvane_d3d12_commands
   orvane_d3d12_render_targets orvane_d3d12_textures)
 
 function(veyra_area name)
