@@ -100,7 +100,7 @@ int Socket::Send(std::span<const std::byte> data, int flags, size_t* sent, const
       if (error == WSAEWOULDBLOCK && *sent > 0) return 0;
       // The host says the same of connections that were shut, were reset or never made.
       if (error != WSAESHUTDOWN || is_sending_shut_) return error;
-      return UpdateConnection() == Connection::kMade ? WSAECONNRESET : WSAENOTCONN;
+      return UpdateConnection() == Connection::kMade ? NoteLoss(ECONNRESET) : WSAENOTCONN;
     }
     has_port_ = true;
     *sent += static_cast<size_t>(size);

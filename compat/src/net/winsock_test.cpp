@@ -187,27 +187,30 @@ TEST(WinSock, TellsAResetFromAnEndHoweverItIsAsked) {
     getsockopt(socket, SOL_SOCKET, SO_ERROR, reinterpret_cast<char*>(&error), &length);
     return error;
   };
+  // The host may take a moment to hear of it.
+  const auto expect_reset = [&](TestSocket& socket, Asked first) {
+    for (int i = 0; i < 1000 && error_of(socket, first) == 0; ++i) Sleep(10);
+    for (const Asked asked : {first, kReceive, kSend, kState, kReceive}) {
+      EXPECT_EQ(error_of(socket, asked), WSAECONNRESET) << asked << " after " << first;
+    }
+  };
   for (const Asked first : {kReceive, kSend, kState}) {
-    SCOPED_TRACE(first);
     Connection connection;
     const linger at_once = {.l_onoff = 1, .l_linger = 0};
     EXPECT_EQ(setsockopt(connection.client, SOL_SOCKET, SO_LINGER,
                          reinterpret_cast<const char*>(&at_once), sizeof at_once),
               0);
     connection.client.Close();
-    for (const Asked asked : {first, kReceive, kSend, kState, kReceive}) {
-      EXPECT_EQ(error_of(connection.server, asked), WSAECONNRESET) << asked;
-    }
+    expect_reset(connection.server, first);
   }
 
-  Connection connection;
-  connection.client.Close();
-  for (const Asked asked : {kReceive, kState, kReceive, kSend}) {
-    EXPECT_EQ(error_of(connection.server, asked), 0) << asked;
-  }
-  // Nobody took that.
-  for (const Asked asked : {kState, kReceive, kSend}) {
-    EXPECT_EQ(error_of(connection.server, asked), WSAECONNRESET) << asked;
+  for (const Asked first : {kSend, kState}) {
+    Connection connection;
+    connection.client.Close();
+    for (const Asked asked : {kReceive, kState, kReceive, kSend}) {
+      EXPECT_EQ(error_of(connection.server, asked), 0) << asked;
+    }
+    expect_reset(connection.server, first);  // as nobody took that
   }
 }
 
