@@ -16,6 +16,7 @@ struct KeyReport {
   BYTE key;  // VK_..., or 0 for one that only writes
   BYTE scan_code = 0;
   bool is_down = true;
+  bool was_down = false;           // before the keyboard came to us, and only repeats
   std::u16string_view characters;  // what the press writes, by the keyboard's layout
 };
 void ReportKey(const KeyReport& report);

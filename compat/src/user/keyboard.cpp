@@ -88,8 +88,8 @@ void ReportKey(const KeyReport& report) {
     if (was_down != report.is_down) KeepForPolling(all);
   }
   // Bits 0 to 15 count repetitions, 30 is the state before, 31 a release.
-  const DWORD detail =
-      1 | DWORD{report.scan_code} << 16 | DWORD{was_down} << 30 | DWORD{!report.is_down} << 31;
+  const DWORD detail = 1 | DWORD{report.scan_code} << 16 |
+                       DWORD{was_down || report.was_down} << 30 | DWORD{!report.is_down} << 31;
   const UINT message = (is_system_key ? WM_SYSKEYDOWN : WM_KEYDOWN) + (report.is_down ? 0 : 1);
   if (report.key != 0) PostInput(window, message, report.key, detail);
   if (is_system_key || !report.is_down) return;

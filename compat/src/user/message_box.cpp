@@ -11,6 +11,8 @@
 namespace compat {
 namespace {
 
+constexpr LPARAM kKeyWasDown = 1 << 30;
+
 class Box {
  public:
   Box(std::string text, LPCWSTR caption, UINT type)
@@ -65,8 +67,10 @@ class Box {
         display().ShowPicture(window_, picture_.image.pixels, picture_.image.width);
         break;
       case WM_KEYDOWN:
-        return message.wParam == VK_RETURN || message.wParam == VK_ESCAPE ||
-               message.wParam == VK_SPACE;
+        // One that is still held from before is no answer: nobody has read the text yet.
+        return !(message.lParam & kKeyWasDown) &&
+               (message.wParam == VK_RETURN || message.wParam == VK_ESCAPE ||
+                message.wParam == VK_SPACE);
       case WM_LBUTTONDOWN:
         SetPressed(IsOnButton(message));
         break;

@@ -85,6 +85,12 @@ FileReplacement::FileReplacement(const std::filesystem::path& path, const Option
   if (std::filesystem::is_symlink(temporary_, error)) std::filesystem::remove(temporary_, error);
   stream_.open(temporary_, std::ios::binary | std::ios::trunc);
   has_temporary_ = CheckStream();
+  // Nobody gets to read more than before. A temporary file that is left over stays writable.
+  const std::filesystem::file_status old = std::filesystem::symlink_status(target_, error);
+  if (has_temporary_ && is_regular_file(old)) {
+    std::filesystem::permissions(temporary_,
+                                 old.permissions() | std::filesystem::perms::owner_write, error);
+  }
 }
 
 FileReplacement::~FileReplacement() {

@@ -29,6 +29,20 @@ TEST(FileReplacement, TakesEffectAsAWholeOrNotAtAll) {
   EXPECT_FALSE(exists(folder / "file.tmp"));
 }
 
+TEST(FileReplacement, KeepsThePermissions) {
+  using std::filesystem::perms;
+  const TempFolder folder;
+  for (const perms expected : {perms{0600}, perms{0664}, perms{0750}}) {
+    WriteText(folder / "file", "old");
+    permissions(folder / "file", expected);
+    FileReplacement replacement(folder / "file");
+    EXPECT_EQ(status(folder / "file.tmp").permissions(), expected);
+    replacement.Write("new");
+    EXPECT_TRUE(replacement.Commit());
+    EXPECT_EQ(status(folder / "file").permissions(), expected);
+  }
+}
+
 TEST(FileReplacement, TakesTheLongestName) {
   const TempFolder folder;
   std::string name;

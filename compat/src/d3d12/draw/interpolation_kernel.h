@@ -21,7 +21,16 @@ struct PixelWeights {
 };
 
 // Where on a pixel an input is taken, and whether it lies evenly on the screen or on the primitive.
-enum InputPlace { kCenter, kCentroid, kDeepCenter, kDeepCentroid, kInputPlaceCount, kNowhere };
+enum InputPlace {
+  kCenter,
+  kCentroid,
+  kSample,
+  kDeepCenter,
+  kDeepCentroid,
+  kDeepSample,
+  kInputPlaceCount,
+  kNowhere
+};
 
 inline InputPlace PlaceOf(dxbc::InterpolationMode mode) {
   switch (mode) {
@@ -29,13 +38,15 @@ inline InputPlace PlaceOf(dxbc::InterpolationMode mode) {
     case dxbc::InterpolationMode::kConstant:
       return kNowhere;
     case dxbc::InterpolationMode::kLinear:
-    case dxbc::InterpolationMode::kLinearSample:
       return kDeepCenter;
+    case dxbc::InterpolationMode::kLinearSample:
+      return kDeepSample;
     case dxbc::InterpolationMode::kLinearCentroid:
       return kDeepCentroid;
     case dxbc::InterpolationMode::kLinearNoPerspective:
-    case dxbc::InterpolationMode::kLinearNoPerspectiveSample:
       return kCenter;
+    case dxbc::InterpolationMode::kLinearNoPerspectiveSample:
+      return kSample;
     case dxbc::InterpolationMode::kLinearNoPerspectiveCentroid:
       return kCentroid;
   }
@@ -126,20 +137,22 @@ class Interpolator {
     return WeightsAt(x + offset_x, y + offset_y);
   }
 
+  // Only for one sample.
   float SampleOffset(const int (&positions)[3][4]) const {
-    return is_one_sample() ? positions[request_.sample_count / 2][request_.sample] / 16.0f : 0.0f;
+    return positions[request_.sample_count / 2][request_.sample] / 16.0f;
   }
 
   void FindWeights(int part) {
     const Floats x = IntToFloat(Columns(part) - static_cast<uint32_t>(planes_.origin_x));
     const Floats y = IntToFloat(Rows(part) - static_cast<uint32_t>(planes_.origin_y));
-    const PixelWeights center = WeightsAt(x + SampleOffset(kSampleX), y + SampleOffset(kSampleY));
-    weights_[kCenter][part] = center;
-    if (request_.has_perspective) weights_[kDeepCenter][part] = InPerspective(center);
-    if (!request_.has_centroids) return;
-    const PixelWeights centroid = CentroidWeights(part, x, y);
-    weights_[kCentroid][part] = centroid;
-    weights_[kDeepCentroid][part] = InPerspective(centroid);
+    const auto keep = [&](InputPlace place, InputPlace deep_place, const PixelWeights& weights) {
+      weights_[place][part] = weights;
+      if (request_.has_perspective) weights_[deep_place][part] = InPerspective(weights);
+    };
+    keep(kCenter, kDeepCenter, WeightsAt(x, y));
+    if (request_.has_centroids) keep(kCentroid, kDeepCentroid, CentroidWeights(part, x, y));
+    if (!is_one_sample()) return;
+    keep(kSample, kDeepSample, WeightsAt(x + SampleOffset(kSampleX), y + SampleOffset(kSampleY)));
   }
 
   template <typename T>
@@ -150,14 +163,15 @@ class Interpolator {
 
   void SetSystemInputs(int part) const {
     const PixelSystemInputs& inputs = *request_.system;
-    const PixelWeights& weights = weights_[kCenter][part];
+    const bool is_at_sample = inputs.has_sample_position && is_one_sample();
+    const PixelWeights& weights = weights_[is_at_sample ? kSample : kCenter][part];
+    const float offset_x = 0.5f + (is_at_sample ? SampleOffset(kSampleX) : 0.0f);
+    const float offset_y = 0.5f + (is_at_sample ? SampleOffset(kSampleY) : 0.0f);
     const auto set = [&](Place place, auto find) {
       if (place) Set(request_.lanes[place], part, find());
     };
-    set(inputs.position[0],
-        [&] { return IntToFloat(Columns(part)) + (0.5f + SampleOffset(kSampleX)); });
-    set(inputs.position[1],
-        [&] { return IntToFloat(Rows(part)) + (0.5f + SampleOffset(kSampleY)); });
+    set(inputs.position[0], [&] { return IntToFloat(Columns(part)) + offset_x; });
+    set(inputs.position[1], [&] { return IntToFloat(Rows(part)) + offset_y; });
     set(inputs.position[2], [&] { return Interpolate(weights, primitive_.z); });
     set(inputs.position[3], [&] { return 1.0f / Interpolate(weights, primitive_.inverse_w); });
     set(inputs.is_front_face, [&] { return Broadcast(primitive_.is_front ? ~0u : 0u); });
@@ -176,6 +190,8 @@ class Interpolator {
     }
     if (!request_.has_centroids && place == kCentroid) place = kCenter;
     if (!request_.has_centroids && place == kDeepCentroid) place = kDeepCenter;
+    if (!is_one_sample() && place == kSample) place = kCenter;
+    if (!is_one_sample() && place == kDeepSample) place = kDeepCenter;
     const float values[3] = {primitive_.vertices[0][link.index], primitive_.vertices[1][link.index],
                              primitive_.vertices[2][link.index]};
     ForEachPart(lanes_,

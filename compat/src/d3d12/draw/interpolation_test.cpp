@@ -28,7 +28,7 @@ TEST(Interpolation, IsTheSameWithEveryInstructionSet) {
     links.push_back({static_cast<Place>(i + 1), i, static_cast<InterpolationMode>(i)});
   }
   constexpr Place kFirst = kModeCount + 1;
-  const PixelSystemInputs system = {
+  PixelSystemInputs system = {
       {kFirst, kFirst + 1, kFirst + 2, kFirst + 3}, kFirst + 4, kFirst + 5, kFirst + 6};
 
   for (int round = 0; round < 1000; ++round) {
@@ -76,7 +76,8 @@ TEST(Interpolation, IsTheSameWithEveryInstructionSet) {
     request.links = links.data();
     request.link_count = links.size();
     request.has_perspective = true;
-    request.has_centroids = request.sample == kSamplesPerPixel;
+    request.has_centroids = true;
+    system.has_sample_position = round % 2;
 
     Lanes expected[kPlaceCount]{};
     Lanes found[kPlaceCount]{};

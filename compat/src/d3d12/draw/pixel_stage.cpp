@@ -187,18 +187,17 @@ void PixelStage::SetInputs(const Quad* quads, uint32_t sample) {
   const PixelInputs& inputs = pipeline_->pixel_inputs;
   const bool has_samples = pipeline_->raster_samples > 1;
   if (!has_samples) sample = kSamplesPerPixel;
-  BestPixelFunctions().interpolate(
-      {.quads = quads,
-       .runs = runs_,
-       .run_count = run_count_,
-       .sample = sample,
-       .sample_count = pipeline_->raster_samples,
-       .system = &inputs.system,
-       .links = inputs.links.data(),
-       .link_count = inputs.links.size(),
-       .has_perspective = inputs.has_perspective,
-       .has_centroids = inputs.has_centroids && has_samples && sample == kSamplesPerPixel,
-       .lanes = &executor_.lanes(0)});
+  BestPixelFunctions().interpolate({.quads = quads,
+                                    .runs = runs_,
+                                    .run_count = run_count_,
+                                    .sample = sample,
+                                    .sample_count = pipeline_->raster_samples,
+                                    .system = &inputs.system,
+                                    .links = inputs.links.data(),
+                                    .link_count = inputs.links.size(),
+                                    .has_perspective = inputs.has_perspective,
+                                    .has_centroids = inputs.has_centroids && has_samples,
+                                    .lanes = &executor_.lanes(0)});
 }
 
 void PixelStage::Count(Coverage coverage) {

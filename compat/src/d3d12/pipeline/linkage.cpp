@@ -68,6 +68,8 @@ bool TakeSystemInput(const Program& program, const shader::RegisterDeclaration& 
                                                                     : element->system_value) {
     case SystemValue::kPosition:
       system.position[component] = place;
+      system.has_sample_position =
+          input.interpolation == dxbc::InterpolationMode::kLinearNoPerspectiveSample;
       return true;
     case SystemValue::kIsFrontFace:
       system.is_front_face = place;

@@ -41,6 +41,8 @@ struct PixelSystemInputs {
   shader::Place is_front_face = 0;
   shader::Place sample_index = 0;
   shader::Place coverage = 0;
+  // The position of the sample that the shader runs for, instead of the pixel's center.
+  bool has_sample_position = false;
 };
 
 struct PixelInputs {

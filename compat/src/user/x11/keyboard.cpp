@@ -120,14 +120,19 @@ void Keyboard::OnKey(const xcb_key_press_event_t& event, bool is_down) {
   const uint32_t modifiers = event.state & 0xFF, layout = event.state >> 13 & 3;
   xkb_state_update_mask(state_.get(), modifiers, 0, 0, 0, 0, layout);
   const BYTE key = held_.try_emplace(code, VirtualKeyFor(code)).first->second;
-  ReportKey({.key = key, .scan_code = ScanCodeOf(code), .characters = TextFor(code)});
+  ReportKey({.key = key,
+             .scan_code = ScanCodeOf(code),
+             .was_down = held_elsewhere_[code],
+             .characters = TextFor(code)});
 }
 
 void Keyboard::OnHeldKeys(const xcb_keymap_notify_event_t& event) {
   if (!state_) return;
   for (size_t bit = 0; bit < std::size(event.keys) * 8; ++bit) {
     const auto code = static_cast<xcb_keycode_t>(kFirstKeycode + bit);
-    if (!(event.keys[bit / 8] >> bit % 8 & 1)) continue;
+    const bool is_held = event.keys[bit / 8] >> bit % 8 & 1;
+    held_elsewhere_[code] = is_held && !held_.contains(code);
+    if (!is_held) continue;
     const BYTE key = VirtualKeyFor(code);
     const bool is_modifier = key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU;
     if (is_modifier && held_.try_emplace(code, key).second) {
@@ -137,6 +142,7 @@ void Keyboard::OnHeldKeys(const xcb_keymap_notify_event_t& event) {
 }
 
 void Keyboard::Release(xcb_keycode_t code) {
+  held_elsewhere_.reset(code);
   const auto released = held_.extract(code);
   if (released.empty()) return;
   // Both Shift keys are one virtual key.
@@ -146,6 +152,7 @@ void Keyboard::Release(xcb_keycode_t code) {
 
 void Keyboard::OnKeyboardLost() {
   held_.clear();
+  held_elsewhere_.reset();
   if (compose_) xkb_compose_state_reset(compose_.get());
   ReportKeysReleased();
 }

@@ -4,6 +4,7 @@
 #include <xkbcommon/xkbcommon-compose.h>
 #include <xkbcommon/xkbcommon.h>
 
+#include <bitset>
 #include <map>
 #include <memory>
 #include <string>
@@ -18,7 +19,7 @@ class Keyboard {
   explicit Keyboard(Connection& connection);
 
   void OnKey(const xcb_key_press_event_t& event, bool is_down);
-  // The modifiers among them went down elsewhere, and count all the same.
+  // They went down elsewhere. The modifiers among them count all the same, others once they repeat.
   void OnHeldKeys(const xcb_keymap_notify_event_t& event);
   void OnOtherEvent(const xcb_generic_event_t& event);
   // Nothing more will be heard of the keys that are held.
@@ -43,6 +44,7 @@ class Keyboard {
   std::unique_ptr<xkb_compose_state, Releaser<xkb_compose_state_unref>> compose_;
   // A key comes up as what it went down as, though Num Lock or the layout have changed.
   std::map<xcb_keycode_t, BYTE> held_;
+  std::bitset<256> held_elsewhere_;  // when the keyboard came to us, and since
 };
 
 }  // namespace compat::x11

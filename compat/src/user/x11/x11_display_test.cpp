@@ -159,5 +159,25 @@ TEST(MessageBoxOnDesktop, WaitsForItsAnswerOnAnyThread) {
   EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("Trouble: No such folder"));
 }
 
+TEST(MessageBoxOnDesktop, AKeyHeldFromBeforeIsNoAnswer) {
+  TestDesktop desktop;
+  desktop.Run("xset r rate 20 50; xdotool keydown Return");
+  ::testing::internal::CaptureStderr();
+  auto result = std::async(std::launch::async, [] {
+    return MessageBoxW(nullptr, u"No such folder", u"Trouble", MB_ICONERROR);
+  });
+  const auto is_closed = [&] {
+    return result.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  };
+  const auto is_held = [] { return GetKeyState(VK_RETURN) < 0; };
+  EXPECT_TRUE(Await([&] { return is_closed() || is_held(); }));
+  desktop.Run("xdotool keyup Return");
+  EXPECT_TRUE(Await([&] { return is_closed() || !is_held(); }));
+  EXPECT_FALSE(is_closed());
+  if (!is_closed()) desktop.Press("Return");
+  EXPECT_EQ(result.get(), IDOK);
+  ::testing::internal::GetCapturedStderr();
+}
+
 }  // namespace
 }  // namespace compat

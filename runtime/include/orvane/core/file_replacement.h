@@ -1,5 +1,6 @@
 // A new content for a file, written beside it and then put in its place in one step: whoever
-// reads the file, and whatever ends the process, finds the old content or the new one whole.
+// reads the file, and whatever ends the process, finds the old content or the new one whole. The
+// permissions stay.
 //
 // Any thread may make one. A second replacement of the same file waits until the first is gone.
 #pragma once

@@ -120,17 +120,29 @@ TEST_P(TargetsTest, TwoSamplesAreInterpolatedAtTheirPlaces) {
     uint32_t sample_mask;
     uint32_t inside;  // The samples of pixel 4, the first in the lowest byte.
     uint32_t at_edge;
-  } cases[] = {{__LINE__, "VALUE", kLinear, ~0u, 18 << 8 | 18, 34 << 8},
-               {__LINE__, "VALUE", kLinearCentroid, ~0u, 18 << 8 | 18, 33 << 8},
-               {__LINE__, "VALUE", kLinearSample, ~0u, 17 << 8 | 19, 33 << 8},
-               {__LINE__, "SV_Position", kLinearNoPerspective, ~0u, 18 << 8 | 18, 34 << 8},
-               {__LINE__, "SV_Position", kLinearNoPerspectiveSample, ~0u, 17 << 8 | 19, 33 << 8},
-               {__LINE__, "VALUE", kLinearSample, 0b01, 19, 0}};
+    bool reads_sample = false;  // so that it runs for each, whatever its other inputs are
+  } cases[] = {
+      {__LINE__, "VALUE", kLinear, ~0u, 18 << 8 | 18, 34 << 8},
+      {__LINE__, "VALUE", kLinearCentroid, ~0u, 18 << 8 | 18, 33 << 8},
+      {__LINE__, "VALUE", kLinearSample, ~0u, 17 << 8 | 19, 33 << 8},
+      {__LINE__, "SV_Position", kLinearNoPerspective, ~0u, 18 << 8 | 18, 34 << 8},
+      {__LINE__, "SV_Position", kLinearNoPerspectiveSample, ~0u, 17 << 8 | 19, 33 << 8},
+      {__LINE__, "VALUE", kLinearSample, 0b01, 19, 0},
+      {__LINE__, "VALUE", kLinear, ~0u, 118 << 8 | 18, 134 << 8, true},
+      {__LINE__, "VALUE", kLinearCentroid, ~0u, 118 << 8 | 18, 133 << 8, true},
+      {__LINE__, "VALUE", kLinearSample, ~0u, 117 << 8 | 19, 133 << 8, true},
+      {__LINE__, "SV_Position", kLinearNoPerspective, ~0u, 118 << 8 | 18, 134 << 8, true},
+      {__LINE__, "SV_Position", kLinearNoPerspectiveSample, ~0u, 117 << 8 | 19, 133 << 8, true}};
   for (const auto& c : cases) {
     ShaderWriter shader(ProgramType::kPixel);
     const Float value = shader.Input<float>({.name = c.input, .interpolation = c.mode});
     const bool is_position = c.input == std::string("SV_Position");
-    shader.Output<float>({"SV_Target"}) = is_position ? value * (4.0f / 255) : value;
+    Variable<float> color = shader.Var(is_position ? value * (4.0f / 255) : value);
+    if (c.reads_sample) {
+      color +=
+          ToFloat(shader.Input<uint32_t>({.name = "SV_SampleIndex", .size = 1})) * (100.0f / 255);
+    }
+    shader.Output<float>({"SV_Target"}) = color;
     const Shader pixel_shader = shader.Finish();
     Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R8G8B8A8_UNORM, 2);
     canvas.Draw({.vertex = vertex_shader_,

@@ -6,6 +6,7 @@
 #include <orvane/platform/filesystem.h>
 
 #include <array>
+#include <string>
 #include <utility>
 
 #include "shader_library.h"
@@ -42,10 +43,14 @@ bool Read(FILE* file, T& value) {
   return std::fread(&value, sizeof value, 1, file) == 1;
 }
 
-// A failure shows as a damaged record, which the next run cuts off.
 template <typename T>
-void Append(FILE* file, const T& value) {
-  std::fwrite(&value, sizeof value, 1, file);
+void Append(std::string& bytes, const T& value) {
+  bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+// A failure shows as a damaged record, which the next run cuts off.
+void WriteAtOnce(FILE* file, std::string_view bytes) {
+  std::fwrite(bytes.data(), 1, bytes.size(), file);
 }
 
 uint64_t SizeOf(FILE* file) {
@@ -65,8 +70,7 @@ bool ExpectHeader(FILE* file, const Header& expected) {
   Header found;
   if (filesystem::Seek(file, 0, SEEK_SET) && Read(file, found) && found == expected) return true;
   CutOff(file, 0);
-  Append(file, expected);
-  std::fflush(file);
+  std::fwrite(&expected, sizeof expected, 1, file);
   return false;
 }
 
@@ -89,7 +93,12 @@ bool ShaderStorage::Open(const std::filesystem::path& cache_root, uint32_t title
 
   const auto open = [&](const std::string& name, std::string_view action) {
     File file(filesystem::OpenFile(folder / name, "a+b"));
-    if (!file) LogDisabled(action, folder / name);
+    if (file) {
+      // A buffer would be written when it is full, in the middle of a record.
+      std::setvbuf(file.get(), nullptr, _IONBF, 0);
+    } else {
+      LogDisabled(action, folder / name);
+    }
     return file;
   };
   File pipelines =
@@ -173,7 +182,6 @@ void ShaderStorage::Add(Shader& shader) {
   if (!is_writing_ || !Claim(shader)) return;
   queued_.shaders.push_back(&shader);
   needs_flush_ = true;
-  has_work_.notify_one();
 }
 
 void ShaderStorage::Add(const PipelineDescription& description) {
@@ -182,7 +190,6 @@ void ShaderStorage::Add(const PipelineDescription& description) {
   if (!is_writing_ || !stored_pipelines_.insert(description.hash()).second) return;
   queued_.pipelines.push_back(description);
   needs_flush_ = true;
-  has_work_.notify_one();
 }
 
 void ShaderStorage::RequestFlush() {
@@ -195,7 +202,7 @@ void ShaderStorage::RequestFlush() {
 void ShaderStorage::StorageWriteThread() {
   while (true) {
     std::unique_lock guard(lock_);
-    has_work_.wait(guard, [this] { return !queued_.empty() || !is_writing_; });
+    has_work_.wait(guard, [this] { return queued_.wants_flush || !is_writing_; });
     if (queued_.empty()) return;
     const Additions additions = std::exchange(queued_, {});
     guard.unlock();
@@ -204,24 +211,20 @@ void ShaderStorage::StorageWriteThread() {
 }
 
 void ShaderStorage::Write(const Additions& additions) const {
-  std::vector<uint32_t> microcode;
+  std::string shaders, pipelines;
   for (const Shader* shader : additions.shaders) {
     const std::span<const uint32_t> words = shader->ucode_dwords();
-    Append(shader_file_.get(),
-           ShaderRecordHeader{shader->ucode_hash(), static_cast<uint32_t>(words.size()),
-                              shader->is_pixel()});
-    if (words.empty()) continue;
-    microcode.resize(words.size());
-    memory::CopyAndSwap32Unaligned(microcode.data(), words.data(), words.size());
-    std::fwrite(microcode.data(), sizeof(uint32_t), microcode.size(), shader_file_.get());
+    Append(shaders, ShaderRecordHeader{shader->ucode_hash(), static_cast<uint32_t>(words.size()),
+                                       shader->is_pixel()});
+    const size_t start = shaders.size();
+    shaders.resize(start + words.size_bytes());
+    memory::CopyAndSwap32Unaligned(&shaders[start], words.data(), words.size());
   }
   for (const PipelineDescription& description : additions.pipelines) {
-    Append(pipeline_file_.get(), StoredPipelineDescription{description.hash(), description});
+    Append(pipelines, StoredPipelineDescription{description.hash(), description});
   }
-  if (additions.wants_flush) {
-    std::fflush(shader_file_.get());
-    std::fflush(pipeline_file_.get());
-  }
+  WriteAtOnce(shader_file_.get(), shaders);
+  WriteAtOnce(pipeline_file_.get(), pipelines);
 }
 
 }  // namespace orvane::graphics::d3d12

@@ -4,7 +4,8 @@
 //   TITLE.xsh                "BRSH", version; then: hash, word count and type, microcode
 //   TITLE.PATH.d3d12.xpso    "BRPS", "DXRT" or "DXRO", version; then: hash, PipelineDescription
 //
-// A file with another header is begun again. One with a damaged record is cut off before it.
+// A file with another header is begun again. One with a damaged record is cut off before it. The
+// title may run twice at a time: records are appended whole.
 //
 // The pipeline cache owns the storage, and opens, reads and closes it on "GPU Commands". Any thread
 // may add to it; "D3D12 Storage writer" does the writing.
@@ -49,7 +50,7 @@ class ShaderStorage {
   // live until Close.
   void Add(Shader& shader);
   void Add(const PipelineDescription& description);
-  // What has been added so far reaches the system soon.
+  // What has been added so far is written soon, and need not wait for Close.
   void RequestFlush();
 
  private:

@@ -190,6 +190,21 @@ TEST_F(ShaderStorageTest, APipelineThatNeverWorksIsStoredOnce) {
   }
 }
 
+TEST_F(ShaderStorageTest, TwoRunsAtOnceTearNoRecordOfEachOther) {
+  constexpr uint32_t kEach = 150;
+  Title other(folder_.path());
+  title_.Start();
+  other.Start();
+  for (uint32_t i = 0; i < kEach; ++i) {
+    title_.Configure(i);
+    other.Configure(kEach + i);
+    if (i % 60 == 59) title_.cache->EndSubmission();
+  }
+  title_.Stop();
+  other.Stop();
+  EXPECT_EQ(title_.Start(), (Counts{2 * kEach + 1, 2 * kEach}));
+}
+
 TEST_F(ShaderStorageTest, WithoutItsFilesTheCacheGoesOn) {
   const auto expect_error = [&](const std::string& start) {
     const testing::CapturedLog log(log::gpu_category(), LogLevel::kError);
@@ -347,8 +362,8 @@ TEST(ShaderStorageDeathTest, AKilledRunLeavesRecordsThatTheNextLoads) {
       });
       for (uint32_t i = 0;; ++i) {
         title.Configure(i);
-        // Without flushes the files end in the middle of records.
-        if (round % 2) title.cache->EndSubmission();
+        // Few records in a call, or many, which the end may find half written.
+        if (round % 2 || i % 32 == 0) title.cache->EndSubmission();
         while (i % 8 == 0 && title.cache->IsCreatingPipelines()) std::this_thread::yield();
       }
     };
