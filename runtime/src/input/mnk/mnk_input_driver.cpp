@@ -37,6 +37,15 @@ int16_t StickOf(double pixels) {
   return static_cast<int16_t>(std::clamp(units, -32768.0, 32767.0));
 }
 
+// The cursor cannot leave the screen, though the center of a window can.
+POINT NearestOnScreen(HWND window, POINT point) {
+  MONITORINFO monitor = {.cbSize = sizeof monitor};
+  if (!GetMonitorInfoW(MonitorFromWindow(window, MONITOR_DEFAULTTONEAREST), &monitor)) return point;
+  const RECT& screen = monitor.rcMonitor;
+  return {std::clamp(point.x, screen.left, screen.right - 1),
+          std::clamp(point.y, screen.top, screen.bottom - 1)};
+}
+
 int32_t WrappingSum(int32_t sum, int32_t to, int32_t from) {
   return static_cast<int32_t>(int64_t{sum} + to - from);
 }
@@ -142,11 +151,15 @@ void MnkInputDriver::UpdateMouseCapture() {
 }
 
 void MnkInputDriver::RecenterCursor(bool was_captured) {
-  const Point park = {static_cast<int32_t>(window_->GetActualLogicalWidth() / 2),
-                      static_cast<int32_t>(window_->GetActualLogicalHeight() / 2)};
-  POINT parked = {park.x, park.y}, cursor;
+  Point park = {static_cast<int32_t>(window_->GetActualLogicalWidth() / 2),
+                static_cast<int32_t>(window_->GetActualLogicalHeight() / 2)};
+  POINT center = {park.x, park.y}, parked = {}, cursor = {};
   const auto handle = static_cast<HWND>(window_->GetNativeWindowHandle());
-  const bool can_move = handle && ClientToScreen(handle, &parked);
+  const bool can_move = handle && ClientToScreen(handle, &center);
+  if (can_move) {
+    parked = NearestOnScreen(handle, center);
+    park = {park.x + parked.x - center.x, park.y + parked.y - center.y};
+  }
   const bool has_moved = can_move && was_captured && GetCursorPos(&cursor) &&
                          (cursor.x != parked.x || cursor.y != parked.y);
   {

@@ -199,5 +199,23 @@ TEST_F(MnkOnADesktop, CountsEveryMoveOnceHoweverLateTheWindowHearsOfIt) {
   }
 }
 
+TEST_F(MnkOnADesktop, AStillMouseMovesNothingWhereverTheWindowIs) {
+  cvars::mnk_mode() = true;
+  Open();
+  SetWindowPos(static_cast<HWND>(window_->GetNativeWindowHandle()), nullptr, -400, 10, 0, 0,
+               SWP_NOSIZE | SWP_NOZORDER);
+  MnkInputDriver driver([] { return now += 10; });
+  driver.OnWindowAvailable(window_.operator->());
+  const auto poll = [&] {
+    X_INPUT_STATE state;
+    driver.GetState(0, &state);
+    TakeAll();
+    return int{state.gamepad.thumb_rx};
+  };
+  poll();
+  poll();
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(poll(), 0);
+}
+
 }  // namespace
 }  // namespace orvane::input::mnk

@@ -32,19 +32,18 @@ void StoreResult(XOVERLAPPED& record, X_RESULT result) {
 
 // What a call needs of its thread until it is over, even if the thread has ended: the stack, where
 // blocks and buffers may lie, and the handle, whose next owner would get the completion routine.
+// The thread itself stays too: the guest may close the handle once too often.
 class CallerHold {
  public:
-  CallerHold(util::ObjectTable* table, const XThread* caller)
-      : table_(table), handle_(caller->handle()), stack_(caller->stack()) {
-    table_->RetainHandle(handle_);
+  explicit CallerHold(XThread* caller) : caller_(retain_object(caller)), stack_(caller->stack()) {
+    caller_->RetainHandle();
   }
-  ~CallerHold() { table_->ReleaseHandle(handle_); }
+  ~CallerHold() { caller_->ReleaseHandle(); }
   CallerHold(const CallerHold&) = delete;
   CallerHold& operator=(const CallerHold&) = delete;
 
  private:
-  util::ObjectTable* const table_;
-  const X_HANDLE handle_;
+  const object_ref<XThread> caller_;
   const std::shared_ptr<void> stack_;
 };
 
@@ -122,10 +121,10 @@ void KernelState::CompleteOverlappedDeferredEx(CompletionFunction completion, ui
   XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
   record.context = XThread::GetCurrentThreadHandle();
   const auto event = object_table_.LookupObject<XEvent>(record.event);
-  if (const XThread* const caller = XThread::GetCurrentThread()) {
+  if (XThread* const caller = XThread::GetCurrentThread()) {
     // Goes with the function, when all of the call is over.
-    completion = [hold = std::make_shared<CallerHold>(&object_table_, caller),
-                  completion = std::move(completion)](uint32_t& extended_error, uint32_t& length) {
+    completion = [hold = std::make_shared<CallerHold>(caller), completion = std::move(completion)](
+                     uint32_t& extended_error, uint32_t& length) {
       return completion(extended_error, length);
     };
   }
@@ -182,10 +181,11 @@ void KernelState::StartDispatchWorker() {
 }
 
 void KernelState::StopDispatchWorker() {
-  if (!dispatch_running_.exchange(false)) return;
-  dispatch_wake_up_->Set();
-  dispatch_thread_->Wait(0, 0, 0, nullptr);
-  kernel_dispatch_queue_.clear();
+  if (dispatch_running_.exchange(false)) {
+    dispatch_wake_up_->Set();
+    dispatch_thread_->Wait(0, 0, 0, nullptr);
+  }
+  kernel_dispatch_queue_.clear();  // while there is a kernel for the threads that it holds
 }
 
 std::optional<KernelState::DeferredCompletion> KernelState::TakeDeferredCompletion() {

@@ -158,6 +158,32 @@ TEST_F(OverlappedTest, ACallOfAnEndedThreadHarmsNoOther) {
   next->ReleaseHandle();
 }
 
+// Games close handles once too often. The next object that gets the handle keeps it all the same.
+TEST_F(OverlappedTest, ACallLetsGoOfNothingButItsThread) {
+  const auto is_closed = make_object<XEvent>(kernel_state());
+  const auto done = make_object<XEvent>(kernel_state());
+  is_closed->Initialize(true, false);
+  done->Initialize(true, false);
+  uint32_t address = 0;
+  MakeRecord(&address);
+  X_HANDLE handle = 0;
+  testing::OnThread(kernel_state(), [&] {
+    kernel_state()->CompleteOverlappedDeferred([] {}, address, 0,
+                                               [&is_closed] { is_closed->Wait(0, 0, 0, nullptr); });
+    handle = XThread::GetCurrentThreadHandle();
+    table().ReleaseHandle(handle);
+  });
+  std::vector<object_ref<XEvent>> others;
+  do {
+    others.push_back(make_object<XEvent>(kernel_state()));
+  } while (others.back()->handle() != handle);
+  is_closed->Set(0, false);
+  kernel_state()->CompleteOverlappedDeferred([] {}, address, 0, [&done] { done->Set(0, false); });
+  kernel_state()->StartDispatchWorker();
+  EXPECT_EQ(done->Wait(0, 0, 0, nullptr), X_STATUS_SUCCESS);
+  EXPECT_EQ(others.back()->handle(), handle);
+}
+
 TEST(OverlappedEndTest, WhatIsStillQueuedNeverRuns) {
   bool has_run = false;
   {
