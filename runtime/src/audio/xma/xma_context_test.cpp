@@ -388,6 +388,10 @@ TEST(XmaFrameDecoder, RefusesPacketsOfTheWrongSize) {
                                                   HasSubstr("Error sending packet"),
                                                   HasSubstr("=> 1008 != 8 + (3 + 1000 + 5)"),
                                                   HasSubstr("Error sending packet")));
+
+  // A damaged sound may be played without end.
+  for (int i = 0; i < 100; ++i) EXPECT_FALSE(decoder.DecodePacket(packet));
+  EXPECT_EQ(log.lines().size(), 21u) << "ten with their reasons, and the last reason";
 }
 
 }  // namespace

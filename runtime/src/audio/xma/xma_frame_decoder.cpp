@@ -162,13 +162,20 @@ bool XmaFrameDecoder::DecodePacket(std::span<const uint8_t> packet) {
   // Also after a failure, which can leave samples behind that would block every later frame.
   const int result = avcodec_receive_frame(av_context_, av_frame_);
   if (error < 0) {
-    log::Error(log::apu_category(), "XmaContext {}: Error sending packet for decoding: {} ({})",
-               id_, ErrorText(error), error);
+    LogFailure("Error sending packet for decoding", error);
   } else if (result < 0 && result != AVERROR(EAGAIN)) {
-    log::Error(log::apu_category(), "XmaContext {}: Error during decoding: {} ({})", id_,
-               ErrorText(result), result);
+    LogFailure("Error during decoding", result);
   }
   return error >= 0 && result >= 0 && av_frame_->nb_samples == kXmaFrameSampleCount;
+}
+
+void XmaFrameDecoder::LogFailure(const char* failure, int error) {
+  if (logged_failures_.Take()) {
+    log::Error(log::apu_category(), "XmaContext {}: {}: {} ({})", id_, failure, ErrorText(error),
+               error);
+  } else {
+    av_context_->log_level_offset = AV_LOG_TRACE;  // FFmpeg's reasons are only details from now on
+  }
 }
 
 const float* XmaFrameDecoder::samples(int channel) const {

@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <span>
 
+#include "audio/first_few.h"
+
 struct AVCodecContext;
 struct AVFrame;
 struct AVPacket;
@@ -41,6 +43,7 @@ class XmaFrameDecoder {
   // These give FFmpeg's errors.
   int CheckPacket(std::span<const uint8_t> packet) const;
   int SendFrame(BitStream frame);
+  void LogFailure(const char* failure, int error);
 
   const uint32_t id_;
   int sample_rate_ = 0;
@@ -50,6 +53,7 @@ class XmaFrameDecoder {
   AVFrame* av_frame_ = nullptr;
   BitWriter packet_bits_;
   uint32_t sequence_number_ = 0;
+  FirstFew logged_failures_;
 };
 
 // FFmpeg's own messages go to the log from now on.

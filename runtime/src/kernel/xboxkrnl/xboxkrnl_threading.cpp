@@ -16,12 +16,18 @@ using system::XObject;
 X_STATUS brNtSetEvent(X_HANDLE handle, be_u32* out_previous_state) {
   const auto event = system::kernel_state()->object_table()->LookupObject<XEvent>(handle);
   if (!event) return X_STATUS_INVALID_HANDLE;
-  if (out_previous_state) {
-    uint32_t state = 0;
-    event->Query(nullptr, &state);
-    *out_previous_state = state;
+  if (!out_previous_state) {
+    event->Set(0, false);
+    return X_STATUS_SUCCESS;
   }
-  event->Set(0, false);
+  uint32_t state = 0;
+  {
+    // Of several threads that set it, only one may find it unset.
+    std::lock_guard region(runtime::GetGlobalCriticalMutex());
+    event->Query(nullptr, &state);
+    event->Set(0, false);
+  }
+  *out_previous_state = state;
   return X_STATUS_SUCCESS;
 }
 

@@ -3,9 +3,14 @@
 #include <orvane/system/xevent.h>
 #include <orvane/system/xsemaphore.h>
 
+#include <algorithm>
+#include <barrier>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "testing/guest_thread_test.h"
+#include "testing/long_tests.h"
 
 namespace orvane::kernel::xboxkrnl {
 namespace {
@@ -54,6 +59,30 @@ TEST_F(ThreadingExportsTest, SetAndClearEvents) {
     EXPECT_EQ(Call("NtClearEvent", {handle}), X_STATUS_INVALID_HANDLE) << handle;
   }
   semaphore->ReleaseHandle();
+}
+
+TEST_F(ThreadingExportsTest, OfThreadsThatSetAnEventOneFindsItUnset) {
+  constexpr int kThreads = 4;
+  uint32_t addresses[kThreads];
+  const be_u32* previous[kThreads];
+  for (int i = 0; i < kThreads; ++i) previous[i] = AllocateGuest<be_u32>(&addresses[i]);
+  int wrong_rounds = 0;
+  std::barrier round_end(kThreads, [&]() noexcept {
+    wrong_rounds += std::ranges::count(previous, 0u, [](auto* state) { return state->get(); }) != 1;
+    Call("NtClearEvent", {handles_[0]});
+  });
+  {
+    std::vector<std::jthread> threads;
+    for (const uint32_t address : addresses) {
+      threads.emplace_back([&, address] {
+        for (int round = 0; round < testing::Rounds(2000, 100'000); ++round) {
+          Call("NtSetEvent", {handles_[0], address});
+          round_end.arrive_and_wait();
+        }
+      });
+    }
+  }
+  EXPECT_EQ(wrong_rounds, 0);
 }
 
 TEST_F(ThreadingExportsTest, WaitForSeveralObjects) {

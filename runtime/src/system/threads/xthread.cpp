@@ -112,6 +112,7 @@ X_STATUS XThread::Create() {
       {.stack_size = kHostStackSize, .create_suspended = true}, [this] { StartRoutine(); });
   if (!host_thread) {
     log::Error(log::sys_category(), "CreateThread failed");
+    LeaveProcess(/*is_counted=*/true);
     EndRun();
     return X_STATUS_NO_MEMORY;
   }

@@ -1,9 +1,15 @@
+#include <gmock/gmock.h>
 #include <orvane/core/log.h>
 #include <orvane/ppc/fp_environment.h>
 #include <orvane/system/function_dispatcher.h>
 #include <orvane/system/xthread.h>
 
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <bit>
+#include <fstream>
+#include <vector>
 
 #include "testing/captured_log.h"
 #include "testing/guest_thread_test.h"
@@ -12,6 +18,22 @@
 
 namespace orvane::system {
 namespace {
+
+// While one lives, the process can take only this many bytes more.
+class AddressSpaceLimit {
+ public:
+  explicit AddressSpaceLimit(size_t room) {
+    getrlimit(RLIMIT_AS, &usual_);
+    size_t used_pages = 0;
+    std::ifstream("/proc/self/statm") >> used_pages;
+    const rlimit tight = {used_pages * sysconf(_SC_PAGESIZE) + room, usual_.rlim_max};
+    setrlimit(RLIMIT_AS, &tight);
+  }
+  ~AddressSpaceLimit() { setrlimit(RLIMIT_AS, &usual_); }
+
+ private:
+  rlimit usual_;
+};
 
 class XThreadTest : public testing::GuestThreadTest {
  protected:
@@ -105,6 +127,34 @@ TEST_F(XThreadTest, HasItsRecords) {
   thread->Resume();
   EXPECT_TRUE(HasEnded(*thread));
   Close(thread);
+}
+
+TEST_F(XThreadTest, IsNotCountedWhenTheHostHasNoThreadForIt) {
+  const uint32_t count_before = ThreadCount();
+  const testing::CapturedLog log(log::sys_category(), LogLevel::kError);
+  std::vector<object_ref<XThread>> threads = {MakeSuspended()};  // the first starts helpers too
+  X_STATUS status = X_STATUS_SUCCESS;
+  {
+    const AddressSpaceLimit limit(8 << 20);  // half a stack; some may be left of earlier threads
+    while (status == X_STATUS_SUCCESS && threads.size() < 100) {
+      threads.push_back(
+          system::make_object<XThread>(kernel_state(), 0, 0, Guest([](PPCContext&, uint8_t*) {}), 0,
+                                       CreationParams::kCreateSuspended, /*guest_thread=*/true));
+      status = threads.back()->Create();
+    }
+  }
+  EXPECT_EQ(status, X_STATUS_NO_MEMORY);
+  EXPECT_THAT(log.lines(), ::testing::ElementsAre("error: CreateThread failed"));
+  EXPECT_EQ(ThreadCount(), count_before + threads.size() - 1);
+  EXPECT_EQ(CountListedThreads(), ThreadCount());
+  Close(threads.back());
+  threads.pop_back();
+  for (auto& thread : threads) {
+    thread->Resume();
+    EXPECT_TRUE(HasEnded(*thread));
+    Close(thread);
+  }
+  EXPECT_EQ(ThreadCount(), count_before);
 }
 
 TEST_F(XThreadTest, HasAStackBetweenTwoPagesOfItsOwn) {

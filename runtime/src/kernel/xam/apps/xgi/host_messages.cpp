@@ -1,5 +1,6 @@
 // Who is in a session and who hosts it: details, arbitration and migration.
 #include "guest_records.h"
+#include "kernel/xam/net/discovery/game_port.h"
 #include "messages.h"
 
 namespace orvane::kernel::xam::apps {
@@ -76,6 +77,9 @@ void WriteDetails(const GuestView& guest, uint32_t address, const SystemLinkSess
 }
 
 void BecomeHost(SystemLinkSession& session, uint32_t user_index, uint64_t xuid) {
+  // Until now it was the old host's. The game may have listened before it knew that it would host.
+  const uint16_t own_port = system_link_game_port;
+  if (!session.is_host() && own_port != 0) session.game_port = own_port;
   session.flags |= SystemLinkSession::kHostFlag;
   session.user_index = user_index;
   session.owner_xuid = session.host_xuid = xuid;

@@ -95,6 +95,31 @@ TEST_F(SessionTest, ListsItsMembersWithTheHostFirst) {
   EXPECT_EQ(Get(out, 5), (Words{nonce[0], nonce[1], 2, 0, 0}));
 }
 
+TEST_F(SessionTest, ANewHostAdvertisesItsOwnGamePort) {
+  constexpr uint32_t kPeersPort = 3000;
+  const uint32_t info = Put({1, 2, 0x7F000003, 0x7F000003, kPeersPort << 16});
+  const struct {
+    int line;
+    uint16_t own_port;
+    uint16_t expected;
+  } kCases[] = {{__LINE__, 3074, 3074}, {__LINE__, 0, kPeersPort}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.line);
+    ASSERT_EQ(Send(kCreate, {kHandle, 0, 2, 0, 0, info, 0}), 0u);
+    system_link_game_port = c.own_port;
+    const uint32_t out = Put();
+    ASSERT_EQ(Send(kMigrate, {kHandle, out, 0}), 0u);
+    EXPECT_EQ(Discovery::GetPublished().at(kHandle).game_port, c.expected);
+    EXPECT_EQ(WordAt(out + 16) >> 16, c.expected);
+  }
+
+  // One that hosts already keeps the port of its latest listener.
+  SystemLinkNotifyGamePort(3075);
+  system_link_game_port = 3074;
+  ASSERT_EQ(Send(kMigrate, {kHandle, Put(), 0}), 0u);
+  EXPECT_EQ(Discovery::GetPublished().at(kHandle).game_port, 3075);
+}
+
 TEST_F(SessionTest, LeavesFilesThatAnotherParserReads) {
   link_.Advertise(MakeProfileCard(title_.kTitleId, {},
                                   {.xuid = 0xC1,

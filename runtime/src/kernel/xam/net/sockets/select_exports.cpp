@@ -30,6 +30,9 @@ namespace {
 
 constexpr uint32_t kTracedSelects = 256;
 constexpr uint32_t kTracedSetTests = 64;
+// Games poll, and each time a connection that has long been made is found made.
+constexpr uint32_t kTracedConnections = 64;
+constexpr uint32_t kConnectionTracePeriod = 2048;
 
 // One of the game's sets, for the length of a call.
 class HostSet {
@@ -79,8 +82,12 @@ class HostSet {
   static bool HasFailed(const Member& member) {
     const std::optional<int> error = ReadConnectionError(*member.socket);
     if (error == 0) {
-      log::Info(krnl_category(), "NetDll_select completed nonblocking connect: handle={:08X}",
-                member.handle);
+      static std::atomic<uint32_t> found_made;
+      const uint32_t count = ++found_made;
+      if (count <= kTracedConnections || count % kConnectionTracePeriod == 0) {
+        log::Info(krnl_category(), "NetDll_select completed nonblocking connect: handle={:08X}",
+                  member.handle);
+      }
     } else if (error) {
       log::Warn(krnl_category(), "NetDll_select nonblocking connect failed: handle={:08X} error={}",
                 member.handle, *error);

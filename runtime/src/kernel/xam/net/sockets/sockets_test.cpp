@@ -283,6 +283,16 @@ TEST_F(Sockets, SocketsAndLookUpsLeaveNothingBehind) {
   });
 }
 
+TEST_F(Sockets, AGameThatPollsDoesNotFillTheLog) {
+  AsGame([](NetCaller& game) {
+    const NetCaller::Bound udp = game.OpenBound(SOCK_DGRAM);
+    const uint32_t set = game.PutWords(1, udp.socket);
+    const testing::CapturedLog log(log::krnl_category());
+    for (int i = 0; i < 2000; ++i) ASSERT_EQ(game(__imp__NetDll_select, {kTitle, 0, 0, set}), 1u);
+    EXPECT_LT(log.lines().size(), 400u);
+  });
+}
+
 std::atomic<int> threads_about_to_wait;
 
 // Its argument says in which call.
