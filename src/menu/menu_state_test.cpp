@@ -10,7 +10,6 @@
 #include <map>
 #include <set>
 
-#include "menu/presets.h"
 #include "testing/hardships.h"
 #include "testing/python_toml.h"
 #include "testing/temp_folder.h"
@@ -154,44 +153,72 @@ TEST_F(MenuStateTest, PythonReadsTheFileWithEveryRowChanged) {
   EXPECT_TRUE(PythonFinds(config_, claim + " and len(t) > 80"));
 }
 
-TEST_F(MenuStateTest, PresetsSetAllTheirVariables) {
-  using enum MenuTab;
+TEST_F(MenuStateTest, PresetsLeaveTheirValues) {
+  const Values recommended = {{"present_vsync", "true"},
+                              {"vsync", "true"},
+                              {"present_letterbox", "true"},
+                              {"async_shader_compilation", "true"},
+                              {"store_shaders", "true"},
+                              {"host_present_from_non_ui_thread", "true"},
+                              {"readback_memexport", "true"},
+                              {"readback_memexport_fast", "true"},
+                              {"occlusion_query_enable", "true"},
+                              {"clear_memory_page_state", "true"},
+                              {"texture_cache_memory_limit_soft", "768"},
+                              {"texture_cache_memory_limit_hard", "1536"},
+                              {"texture_cache_memory_limit_render_to_texture", "64"},
+                              {"texture_cache_memory_limit_soft_lifetime", "180"},
+                              {"d3d12_pipeline_creation_threads", "4"},
+                              {"anisotropic_override", "5"},
+                              {"d3d12_queue_priority", "1"},
+                              {"swap_post_effect", "fxaa"}};
+  const auto scaler = [](const char* scale, const char* effect) {
+    return Values{{"resolution_scale", scale},        {"draw_resolution_scale_x", scale},
+                  {"draw_resolution_scale_y", scale}, {"native_2x_msaa", "false"},
+                  {"present_dither", "true"},         {"anisotropic_override", "5"},
+                  {"swap_post_effect", effect}};
+  };
   const struct {
     MenuTab tab;
     const char* value;
-    const char* status;
-    const char* scale;        // afterwards
-    const char* post_effect;  // that the GPU is told of
+    std::string status;
+    Values values;
   } kCases[] = {
-      {kGraphics, "low_cost", "! LOW COST SCALER SAVED - RESTART REQUIRED", "1", "fxaa"},
-      {kGraphics, "balanced", "! BALANCED SCALER SAVED - RESTART REQUIRED", "2", "none"},
-      {kGraphics, "quality", "! QUALITY SCALER SAVED - RESTART REQUIRED", "2", "none"},
-      {kGraphics, "ultra", "! ULTRA SCALER SAVED - VERY HIGH GPU COST", "3", "none"},
-      {kGraphics, "custom", "SCALER PRESET SET TO CUSTOM", "1", ""},
-      {kPerformance, "recommended", "RECOMMENDED PROFILE APPLIED", "1", "fxaa"},
-      {kPerformance, "nvidia", "! NVIDIA PROFILE SAVED - RESTART FOR UPSCALER", "1", "fxaa"},
-      {kPerformance, "amd", "! AMD PROFILE SAVED - RESTART FOR UPSCALER", "1", "fxaa"},
-      {kPerformance, "smooth_30", "SMOOTH 30 PROFILE APPLIED", "1", ""},
+      {MenuTab::kGraphics, "low_cost", "! LOW COST SCALER SAVED - RESTART REQUIRED",
+       scaler("1", "fxaa")},
+      {MenuTab::kGraphics, "balanced", "! BALANCED SCALER SAVED - RESTART REQUIRED",
+       scaler("2", "none")},
+      {MenuTab::kGraphics, "quality", "! QUALITY SCALER SAVED - RESTART REQUIRED",
+       scaler("2", "none")},
+      {MenuTab::kGraphics, "ultra", "! ULTRA SCALER SAVED - VERY HIGH GPU COST",
+       scaler("3", "none")},
+      {MenuTab::kGraphics, "custom", "SCALER PRESET SET TO CUSTOM", {}},
+      {MenuTab::kPerformance, "recommended", "RECOMMENDED PROFILE APPLIED", recommended},
+      {MenuTab::kPerformance, "nvidia", "! NVIDIA PROFILE SAVED - RESTART FOR UPSCALER",
+       recommended},
+      {MenuTab::kPerformance, "amd", "! AMD PROFILE SAVED - RESTART FOR UPSCALER", recommended},
+      {MenuTab::kPerformance,
+       "smooth_30",
+       "SMOOTH 30 PROFILE APPLIED",
+       {{"present_vsync", "true"},
+        {"d3d12_allow_variable_refresh_rate_and_tearing", "true"},
+        {"readback_memexport_fast", "true"},
+        {"d3d12_pipeline_creation_threads", "4"},
+        {"d3d12_queue_priority", "1"},
+        {"audio_maxqframes", "6"}}},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.value);
     cvar::ResetAllFlags();
-    if (const Preset* const preset = FindPreset(c.value)) {
-      for (const Setting& setting : preset->settings) {
-        // This build has no upscaler.
-        EXPECT_TRUE(cvar::SetFlagByName(setting.name, setting.value) ||
-                    setting.name.starts_with("present_"))
-            << setting.name;
-      }
-    }
+    for (const auto& [name, value] : c.values)
+      ASSERT_TRUE(cvar::SetFlagByName(name, value)) << name;
     const Values expected = Modified();
     cvar::ResetAllFlags();
     post_effect_.clear();
     GoTo(c.tab, GetOptionCatalog(c.tab)[0].label);
     EXPECT_EQ(Choose(c.value), c.status);
     EXPECT_EQ(Modified(), expected);
-    EXPECT_EQ(cvar::GetFlagValue("draw_resolution_scale_x"), c.scale);
-    EXPECT_EQ(post_effect_, c.post_effect);
+    EXPECT_EQ(post_effect_, Values(c.values)["swap_post_effect"]);
   }
   EXPECT_EQ(Shown(), "SMOOTH 30  v");
   Send({kDown, kRight, kUp});
