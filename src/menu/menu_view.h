@@ -1,7 +1,7 @@
 // Draws the menu, inside a frame of Dear ImGui. It changes nothing but its own animations.
 #pragma once
 
-#include <orvane/graphics/guest_frame_meter.h>
+#include <orvane/ui/guest_frame_meter.h>
 
 #include <array>
 #include <cstdint>

@@ -2,8 +2,8 @@
 #include <orvane/audio/xma/xma_decoder.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/function_dispatcher.h>
-#include <orvane/system/global_region.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/xthread.h>
 

@@ -12,7 +12,7 @@
 #include <system_error>
 #include <utility>
 
-#include "platform/wide_path.h"
+#include "core/wide_path.h"
 
 namespace orvane {
 namespace {

@@ -2,13 +2,13 @@
 #include <orvane/filesystem/entry.h>
 #include <orvane/filesystem/wildcard_engine.h>
 #include <orvane/platform/path.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include <algorithm>
 #include <mutex>
 
 #include "filesystem/guest_path.h"
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::filesystem {
 namespace {

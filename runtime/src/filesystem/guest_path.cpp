@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::filesystem {
 

@@ -8,7 +8,7 @@
 #include <system_error>
 #include <unordered_map>
 
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::filesystem {
 namespace {

@@ -2,13 +2,13 @@
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/platform/path.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include <algorithm>
 #include <mutex>
 
 #include "filesystem/guest_path.h"
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 ORVANE_CVAR(bool, allow_game_relative_writes, false, "Filesystem",
             "Allow the game to write to its own folder")

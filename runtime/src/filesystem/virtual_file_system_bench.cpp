@@ -4,7 +4,7 @@
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/platform/filesystem.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include <chrono>
 #include <string>

@@ -1,6 +1,6 @@
 #include <orvane/filesystem/wildcard_engine.h>
 
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::filesystem {
 namespace {

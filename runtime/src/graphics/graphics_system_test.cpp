@@ -1,5 +1,5 @@
 #include <orvane/platform/clock.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/xthread.h>
 

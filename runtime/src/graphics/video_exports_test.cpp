@@ -1,6 +1,6 @@
 // The kernel's video exports as a game calls them, with a GPU behind them.
 #include <orvane/graphics/video_mode.h>
-#include <orvane/kernel/export_registry.h>
+#include <orvane/system/export_registry.h>
 #include <orvane/system/memory.h>
 
 #include "graphics/commands/testing/gpu_test.h"

@@ -1,10 +1,10 @@
 // The list of exports against what became of it.
 #include <gmock/gmock.h>
 #include <orvane/core/log.h>
-#include <orvane/kernel/export_registry.h>
 #include <orvane/kernel/export_tables.h>
 #include <orvane/kernel/imports.h>
 #include <orvane/kernel/kernel_setup.h>
+#include <orvane/system/export_registry.h>
 #include <orvane/system/kernel_module.h>
 
 #include <cstring>

@@ -1,7 +1,6 @@
 // The console's libraries as games find them.
 #include <gmock/gmock.h>
 #include <orvane/core/log.h>
-#include <orvane/kernel/export_registry.h>
 #include <orvane/kernel/export_tables.h>
 #include <orvane/kernel/kernel_setup.h>
 #include <orvane/kernel/xam/xam_module.h>
@@ -10,6 +9,7 @@
 #include <orvane/kernel/xboxkrnl/xboxkrnl_rtl.h>
 #include <orvane/platform/clock.h>
 #include <orvane/platform/thread.h>
+#include <orvane/system/export_registry.h>
 #include <orvane/system/kernel_state.h>
 
 #include <array>

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "wide_path.h"
+#include "core/wide_path.h"
 
 namespace orvane::memory {
 namespace {

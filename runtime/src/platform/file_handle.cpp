@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "wide_path.h"
+#include "core/wide_path.h"
 
 namespace orvane::filesystem {
 namespace {

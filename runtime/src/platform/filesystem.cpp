@@ -4,7 +4,7 @@
 #include <shlobj.h>
 #include <windows.h>
 
-#include "wide_path.h"
+#include "core/wide_path.h"
 
 namespace orvane::filesystem {
 namespace {

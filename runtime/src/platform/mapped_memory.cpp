@@ -2,7 +2,7 @@
 #include <orvane/platform/mapped_memory.h>
 #include <windows.h>
 
-#include "wide_path.h"
+#include "core/wide_path.h"
 
 namespace orvane::memory {
 namespace {

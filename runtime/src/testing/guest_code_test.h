@@ -2,10 +2,10 @@
 // game and guest threads to run on.
 #pragma once
 
-#include <orvane/platform/thread_state.h>
 #include <orvane/ppc/fp_environment.h>
 #include <orvane/system/export_resolver.h>
 #include <orvane/system/function_dispatcher.h>
+#include <orvane/system/thread_state.h>
 
 #include "testing/guest_memory_test.h"
 

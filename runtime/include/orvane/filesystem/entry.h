@@ -3,8 +3,8 @@
 // guards the tree.
 #pragma once
 
+#include <orvane/core/x_status.h>
 #include <orvane/platform/mapped_memory.h>
-#include <orvane/system/x_status.h>
 
 #include <cstdint>
 #include <memory>

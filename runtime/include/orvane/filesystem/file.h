@@ -2,7 +2,7 @@
 // thread may call any operation. The file keeps its entry alive, also when the device leaves.
 #pragma once
 
-#include <orvane/system/x_status.h>
+#include <orvane/core/x_status.h>
 
 #include <cstddef>
 #include <cstdint>

@@ -4,8 +4,8 @@
 #pragma once
 
 #include <orvane/core/cvar.h>
+#include <orvane/core/x_status.h>
 #include <orvane/filesystem/device.h>
-#include <orvane/system/x_status.h>
 
 #include <cstdint>
 #include <memory>

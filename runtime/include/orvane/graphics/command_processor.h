@@ -11,9 +11,9 @@
 #include <orvane/core/endian.h>
 #include <orvane/core/ring_buffer.h>
 #include <orvane/graphics/commands/gamma_ramps.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
+#include <orvane/graphics/registers/xenos.h>
 #include <orvane/graphics/trace_writer.h>
-#include <orvane/graphics/xenos.h>
 #include <orvane/platform/event.h>
 #include <orvane/system/object_ref.h>
 

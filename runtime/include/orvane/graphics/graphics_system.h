@@ -7,11 +7,11 @@
 // else is for any thread.
 #pragma once
 
-#include <orvane/graphics/guest_frame_meter.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 #include <orvane/system/interfaces.h>
 #include <orvane/system/object_ref.h>
 #include <orvane/ui/graphics_provider.h>
+#include <orvane/ui/guest_frame_meter.h>
 #include <orvane/ui/presenter.h>
 
 #include <atomic>

@@ -3,8 +3,8 @@
 // Belongs to one thread; registers and guest memory may change while it runs.
 #pragma once
 
-#include <orvane/graphics/pipeline/shader/microcode.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/microcode.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <array>
 #include <cstdint>

@@ -6,8 +6,8 @@
 #pragma once
 
 #include <orvane/core/cvar.h>
+#include <orvane/core/x_status.h>
 #include <orvane/input/input_records.h>
-#include <orvane/system/x_status.h>
 
 #include <cstddef>
 #include <cstdint>

@@ -22,8 +22,8 @@
 #pragma once
 
 #include <compat/thread_control.h>
-#include <orvane/kernel/export_registry.h>
 #include <orvane/ppc/context.h>
+#include <orvane/system/export_registry.h>
 #include <orvane/system/mapped_ptr.h>
 
 #include <cstddef>

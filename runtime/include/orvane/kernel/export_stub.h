@@ -4,7 +4,7 @@
 #pragma once
 
 #include <compat/thread_control.h>
-#include <orvane/kernel/export_registry.h>
+#include <orvane/system/export_registry.h>
 
 #include <cstdint>
 #include <source_location>

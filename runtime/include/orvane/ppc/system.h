@@ -2,8 +2,8 @@
 // device registers.
 #pragma once
 
+#include <orvane/ppc/global_region.h>
 #include <orvane/ppc/runtime_calls.h>
-#include <orvane/system/global_region.h>
 
 #include <cstdint>
 #include <cstring>

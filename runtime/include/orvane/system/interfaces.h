@@ -1,7 +1,7 @@
 // How the runtime holds the systems that have their own folders: graphics, audio and input.
 #pragma once
 
-#include <orvane/system/x_status.h>
+#include <orvane/core/x_status.h>
 
 #include <cstdint>
 #include <string>

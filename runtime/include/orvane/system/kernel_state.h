@@ -7,12 +7,12 @@
 // critical region, which no operation holds while it waits or runs guest code.
 #pragma once
 
-#include <orvane/kernel/util/xdbf_reader.h>
 #include <orvane/platform/event.h>
 #include <orvane/platform/fiber.h>
 #include <orvane/system/guest_list.h>
 #include <orvane/system/guest_records.h>
 #include <orvane/system/object_table.h>
+#include <orvane/system/xam/xdbf_reader.h>
 
 #include <atomic>
 #include <cstdint>

@@ -3,8 +3,8 @@
 // UI thread, except that any thread may read.
 #pragma once
 
+#include <orvane/core/x_status.h>
 #include <orvane/system/interfaces.h>
-#include <orvane/system/x_status.h>
 
 #include <filesystem>
 #include <functional>

@@ -4,10 +4,10 @@
 // region, and waits for nobody.
 #pragma once
 
+#include <orvane/core/x_status.h>
 #include <orvane/platform/wait_handle.h>
 #include <orvane/system/guest_records.h>
 #include <orvane/system/object_ref.h>
-#include <orvane/system/x_status.h>
 
 #include <atomic>
 #include <cstdint>

@@ -7,7 +7,7 @@
 #pragma once
 
 #include <orvane/platform/thread.h>
-#include <orvane/platform/thread_state.h>
+#include <orvane/system/thread_state.h>
 #include <orvane/system/xobject.h>
 
 #include <atomic>

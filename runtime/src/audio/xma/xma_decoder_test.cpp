@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <orvane/kernel/imports.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/ppc/instructions.h>
-#include <orvane/system/global_region.h>
 #include <orvane/system/xthread.h>
 
 #include <thread>

@@ -5,7 +5,7 @@
 #include <orvane/filesystem/read_patch.h>
 #include <orvane/filesystem/wildcard_engine.h>
 #include <orvane/platform/filesystem.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <sys/resource.h>
 
 #include <chrono>

@@ -2,7 +2,7 @@
 
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/read_patch.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include <mutex>
 #include <optional>
@@ -10,7 +10,7 @@
 
 #include "filesystem/devices/host_path_file.h"
 #include "filesystem/guest_path.h"
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::filesystem {
 namespace {

@@ -2,7 +2,7 @@
 // guest's buffer. Outputs have room for as many indices as the source has.
 #pragma once
 
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <cstdint>
 #include <span>

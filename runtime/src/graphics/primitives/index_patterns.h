@@ -2,7 +2,7 @@
 // holds these patterns as they are; a conversion looks each vertex up in the guest's indices.
 #pragma once
 
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <cstdint>
 

@@ -2,9 +2,9 @@
 
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
-#include <orvane/graphics/primitives/draw_registers.h>
 #include <orvane/graphics/shared_memory/shared_memory.h>
 #include <orvane/graphics/trace_writer.h>
+#include <orvane/graphics/util/draw_registers.h>
 
 #include "index_patterns.h"
 

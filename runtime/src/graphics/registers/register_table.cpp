@@ -1,5 +1,5 @@
 #include <fmt/core.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <deque>
 #include <string>

@@ -1,5 +1,5 @@
 #include <gtest/gtest.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <set>
 #include <string>

@@ -7,7 +7,7 @@
 // decoder could be wrong in both without any test noticing.
 #pragma once
 
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <array>
 #include <cstdint>

@@ -2,8 +2,8 @@
 
 #include <orvane/core/cvar.h>
 #include <orvane/graphics/pipeline/shader/shader.h>
-#include <orvane/graphics/primitives/draw_registers.h>
 #include <orvane/graphics/trace_writer.h>
+#include <orvane/graphics/util/draw_registers.h>
 #include <orvane/platform/bits.h>
 #include <orvane/system/memory.h>
 

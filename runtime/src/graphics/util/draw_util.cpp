@@ -1,7 +1,7 @@
 #include <orvane/core/log.h>
 #include <orvane/graphics/pipeline/shader/shader.h>
+#include <orvane/graphics/registers/edram_geometry.h>
 #include <orvane/graphics/util/draw_util.h>
-#include <orvane/graphics/util/edram_geometry.h>
 
 #include <algorithm>
 #include <optional>

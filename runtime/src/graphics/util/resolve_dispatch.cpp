@@ -1,6 +1,6 @@
 // From a resolve's description to the work that carries it out.
 #include <orvane/core/log.h>
-#include <orvane/graphics/util/edram_geometry.h>
+#include <orvane/graphics/registers/edram_geometry.h>
 #include <orvane/graphics/util/resolve_info.h>
 #include <orvane/platform/bits.h>
 

@@ -1,7 +1,7 @@
 #include <orvane/core/log.h>
+#include <orvane/graphics/registers/edram_geometry.h>
 #include <orvane/graphics/trace_writer.h>
 #include <orvane/graphics/util/draw_util.h>
-#include <orvane/graphics/util/edram_geometry.h>
 #include <orvane/graphics/util/resolve_info.h>
 #include <orvane/graphics/util/texture_util.h>
 #include <orvane/platform/bits.h>

@@ -3,9 +3,9 @@
 #pragma once
 
 #include <orvane/core/log.h>
+#include <orvane/core/x_status.h>
 #include <orvane/kernel/export.h>
 #include <orvane/system/kernel_state.h>
-#include <orvane/system/x_status.h>
 
 #include <span>
 #include <string>

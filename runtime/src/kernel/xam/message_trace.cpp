@@ -1,7 +1,7 @@
 #include "kernel/xam/message_trace.h"
 
 #include <orvane/core/cvar.h>
-#include <orvane/platform/thread_state.h>
+#include <orvane/system/thread_state.h>
 
 #include <atomic>
 #include <mutex>

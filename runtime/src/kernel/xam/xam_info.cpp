@@ -2,7 +2,7 @@
 #include <orvane/kernel/xam/xam_locale.h>
 #include <orvane/kernel/xam/xam_module.h>
 #include <orvane/platform/lossy_text.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/user_module.h>
 #include <orvane/system/xex_format.h>

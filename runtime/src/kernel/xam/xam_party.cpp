@@ -2,9 +2,9 @@
 // kept.
 #include <kernel/export_stubs.h>
 #include <orvane/core/log.h>
+#include <orvane/core/x_status.h>
 #include <orvane/kernel/export.h>
 #include <orvane/kernel/xam/xam_party.h>
-#include <orvane/system/x_status.h>
 
 #include <atomic>
 #include <string_view>

@@ -4,7 +4,7 @@
 #include <orvane/core/log.h>
 #include <orvane/kernel/export.h>
 #include <orvane/platform/thread.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/runtime.h>
 

@@ -1,6 +1,6 @@
 #include <orvane/kernel/export.h>
 #include <orvane/kernel/xboxkrnl/xboxkrnl_threading.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xevent.h>
 #include <orvane/system/xthread.h>

@@ -1,5 +1,5 @@
-#include <orvane/kernel/export_registry.h>
 #include <orvane/kernel/xboxkrnl/xboxkrnl_threading.h>
+#include <orvane/system/export_registry.h>
 #include <orvane/system/xevent.h>
 #include <orvane/system/xsemaphore.h>
 

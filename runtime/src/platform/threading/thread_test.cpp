@@ -2,7 +2,7 @@
 #include <orvane/platform/event.h>
 #include <orvane/platform/fiber.h>
 #include <orvane/platform/thread.h>
-#include <orvane/platform/thread_state.h>
+#include <orvane/system/thread_state.h>
 
 #include <memory>
 #include <string>

@@ -2,12 +2,12 @@
 #include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/bits.h>
-#include <orvane/platform/thread_state.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/ppc/runtime_calls.h>
 #include <orvane/system/function_dispatcher.h>
-#include <orvane/system/global_region.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/runtime.h>
+#include <orvane/system/thread_state.h>
 
 #include <algorithm>
 

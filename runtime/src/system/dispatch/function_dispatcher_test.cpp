@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <orvane/core/log.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/ppc/instructions.h>
-#include <orvane/system/global_region.h>
 
 #include <atomic>
 #include <chrono>

@@ -1,8 +1,8 @@
 #include <compat/thread_control.h>
 #include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/function_dispatcher.h>
-#include <orvane/system/global_region.h>
 #include <orvane/system/kernel_module.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>

@@ -5,8 +5,8 @@
 #include <orvane/filesystem/device.h>
 #include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/platform/path.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/function_dispatcher.h>
-#include <orvane/system/global_region.h>
 #include <orvane/system/kernel_module.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/shared_library.h>

@@ -2,9 +2,9 @@
 #include <orvane/core/log.h>
 #include <orvane/filesystem/entry.h>
 #include <orvane/filesystem/virtual_file_system.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/export_resolver.h>
 #include <orvane/system/function_dispatcher.h>
-#include <orvane/system/global_region.h>
 #include <orvane/system/kernel_module.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::system {
 namespace {

@@ -1,6 +1,6 @@
 // Telling games what happens in the system.
 #include <orvane/core/log.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xnotify_listener.h>
 

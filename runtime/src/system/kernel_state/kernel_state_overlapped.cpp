@@ -3,7 +3,7 @@
 #include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/thread.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/xevent.h>

@@ -1,7 +1,7 @@
 // The threads that the kernel knows, and the end of them all.
 #include <orvane/core/log.h>
 #include <orvane/platform/clock.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xthread.h>
 

@@ -3,7 +3,7 @@
 #include <orvane/core/log.h>
 #include <orvane/core/log_config.h>
 #include <orvane/platform/clock.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/guest_spin_lock.h>
 #include <orvane/system/xevent.h>
 #include <orvane/system/xthread.h>

@@ -2,7 +2,7 @@
 #include <orvane/core/log.h>
 #include <orvane/platform/bits.h>
 #include <orvane/platform/host_memory.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/heap.h>
 #include <orvane/system/memory.h>
 

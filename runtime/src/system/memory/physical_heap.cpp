@@ -1,7 +1,7 @@
 #include <orvane/core/log.h>
 #include <orvane/platform/host_memory.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/ppc/guest_memory.h>
-#include <orvane/system/global_region.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/physical_heap.h>
 

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <orvane/core/cvar.h>
 #include <orvane/platform/host_memory.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include <algorithm>
 #include <atomic>

@@ -1,6 +1,6 @@
 #include <orvane/core/log.h>
-#include <orvane/kernel/export_registry.h>
 #include <orvane/platform/path.h>
+#include <orvane/system/export_registry.h>
 #include <orvane/system/export_resolver.h>
 #include <orvane/system/function_dispatcher.h>
 #include <orvane/system/kernel_module.h>

@@ -7,7 +7,7 @@
 
 #include <utility>
 
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::system {
 namespace {

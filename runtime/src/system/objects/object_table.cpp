@@ -1,6 +1,6 @@
 #include <orvane/core/log.h>
 #include <orvane/platform/byte_stream.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/object_table.h>
 #include <orvane/system/xthread.h>
 
@@ -10,7 +10,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::system::util {
 namespace {

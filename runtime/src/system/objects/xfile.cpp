@@ -4,7 +4,7 @@
 #include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/platform/byte_stream.h>
 #include <orvane/platform/host_memory.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/xfile.h>

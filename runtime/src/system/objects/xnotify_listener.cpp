@@ -1,5 +1,5 @@
 #include <orvane/platform/byte_stream.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xnotify_listener.h>
 

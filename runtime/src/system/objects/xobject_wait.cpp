@@ -4,7 +4,7 @@
 #include <orvane/platform/clock.h>
 #include <orvane/platform/event.h>
 #include <orvane/platform/thread.h>
-#include <orvane/platform/thread_state.h>
+#include <orvane/system/thread_state.h>
 #include <orvane/system/xobject.h>
 
 #include <algorithm>

@@ -4,8 +4,8 @@
 #include <orvane/platform/clock.h>
 #include <orvane/platform/exception_handler.h>
 #include <orvane/ppc/fp_environment.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/function_dispatcher.h>
-#include <orvane/system/global_region.h>
 #include <orvane/system/guest_spin_lock.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>

@@ -2,7 +2,7 @@
 #include <compat/thread_control.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/xthread.h>
 

@@ -4,7 +4,7 @@
 #include <orvane/core/log.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/platform/lossy_text.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/content_manager.h>
 #include <orvane/system/xam/user_profile.h>
@@ -15,7 +15,7 @@
 
 #include "content_package.h"
 #include "filesystem/guest_path.h"
-#include "system/name_case.h"
+#include "platform/name_case.h"
 
 namespace orvane::system::xam {
 namespace {

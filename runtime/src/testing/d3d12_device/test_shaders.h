@@ -1,7 +1,7 @@
 // Small shaders that several tests draw with.
 #pragma once
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 #include <array>
 #include <bit>

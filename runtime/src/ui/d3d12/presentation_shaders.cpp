@@ -1,6 +1,6 @@
 #include "ui/d3d12/presentation_shaders.h"
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 #include <algorithm>
 #include <array>

@@ -7,9 +7,9 @@
 #pragma once
 
 #include <orvane/core/slot_bitmap.h>
+#include <orvane/core/x_status.h>
 #include <orvane/platform/event.h>
 #include <orvane/system/object_ref.h>
-#include <orvane/system/x_status.h>
 
 #include <array>
 #include <atomic>

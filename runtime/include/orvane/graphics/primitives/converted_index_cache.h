@@ -5,8 +5,8 @@
 // critical region held. So guest memory is never called with the cache's mutex held.
 #pragma once
 
+#include <orvane/graphics/registers/xenos.h>
 #include <orvane/graphics/shared_memory/page_bitmap.h>
-#include <orvane/graphics/xenos.h>
 
 #include <cstddef>
 #include <cstdint>

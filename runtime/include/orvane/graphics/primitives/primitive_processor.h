@@ -9,7 +9,7 @@
 
 #include <orvane/graphics/pipeline/shader/shader_modification.h>
 #include <orvane/graphics/primitives/converted_index_cache.h>
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <cstddef>
 #include <cstdint>

@@ -2,7 +2,7 @@
 // in the same words, 96 vertex buffers. RegisterFile gives them by their number.
 #pragma once
 
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <array>
 #include <bit>

@@ -10,7 +10,7 @@
 #pragma once
 
 #include <orvane/graphics/registers/register_names.h>
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <bit>
 #include <cstdint>

@@ -2,7 +2,7 @@
 // Once it has grown to its working size it allocates nothing.
 #pragma once
 
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include <array>
 #include <cstdint>

@@ -4,7 +4,7 @@
 // cache owns it and uses it on the GPU's own thread.
 #pragma once
 
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 #include <orvane/graphics/shader_interpreter.h>
 
 #include <cstdint>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include <orvane/core/cvar.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <array>
 #include <cstdint>

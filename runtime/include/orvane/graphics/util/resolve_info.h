@@ -3,7 +3,7 @@
 // needs no registers any more. The records of one word go to the shaders as they are.
 #pragma once
 
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <algorithm>
 #include <cstdint>

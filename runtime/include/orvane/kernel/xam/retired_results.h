@@ -4,7 +4,7 @@
 #pragma once
 
 #include <orvane/platform/bits.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/memory.h>
 
 #include <cstdint>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include <orvane/core/endian.h>
-#include <orvane/system/x_status.h>
+#include <orvane/core/x_status.h>
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 // before any guest code runs; afterwards any thread may send messages.
 #pragma once
 
-#include <orvane/system/x_status.h>
+#include <orvane/core/x_status.h>
 
 #include <cstdint>
 #include <memory>

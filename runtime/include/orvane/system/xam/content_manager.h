@@ -10,7 +10,7 @@
 // that would lead elsewhere, names a package that does not exist and cannot be made.
 #pragma once
 
-#include <orvane/system/x_status.h>
+#include <orvane/core/x_status.h>
 #include <orvane/system/xam/content_records.h>
 
 #include <cstdint>

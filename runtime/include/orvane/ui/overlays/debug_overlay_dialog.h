@@ -1,7 +1,7 @@
 // Shows how fast the game runs, and which build this is. The application owns it.
 #pragma once
 
-#include <orvane/graphics/guest_frame_meter.h>
+#include <orvane/ui/guest_frame_meter.h>
 #include <orvane/ui/imgui_dialog.h>
 
 #include <functional>

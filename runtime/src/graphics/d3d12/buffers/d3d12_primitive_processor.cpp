@@ -1,8 +1,8 @@
 #include <orvane/graphics/d3d12/d3d12_primitive_processor.h>
 
 #include <orvane/core/log.h>
-#include <orvane/graphics/d3d12/commands/command_services.h>
 #include <orvane/graphics/d3d12/deferred_command_list.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/ui/d3d12/d3d12_upload_buffer_pool.h>
 #include <orvane/ui/d3d12/d3d12_util.h>
 

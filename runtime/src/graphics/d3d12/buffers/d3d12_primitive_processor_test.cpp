@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <orvane/graphics/d3d12/deferred_command_list.h>
 
-#include "graphics/d3d12/commands/testing/test_services.h"
 #include "graphics/d3d12/deferred/testing/recording_list.h"
+#include "graphics/d3d12/services/testing/test_services.h"
 #include "graphics/primitives/testing/draw_test.h"
 #include "graphics/shared_memory/testing/recording_shared_memory.h"
 #include "testing/captured_log.h"

@@ -2,8 +2,8 @@
 
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
-#include <orvane/graphics/d3d12/commands/command_services.h>
 #include <orvane/graphics/d3d12/deferred_command_list.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/graphics/trace_writer.h>
 #include <orvane/system/memory.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>

@@ -13,8 +13,8 @@
 #include <set>
 #include <thread>
 
-#include "graphics/d3d12/commands/testing/test_services.h"
 #include "graphics/d3d12/deferred/testing/recording_list.h"
+#include "graphics/d3d12/services/testing/test_services.h"
 #include "graphics/shared_memory/testing/physical_block_test.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"

@@ -1,7 +1,7 @@
 // The backend's own compute work has one shape: root constants at b0, then one table per view.
 #pragma once
 
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 
 #include <initializer_list>
 #include <span>

@@ -14,8 +14,8 @@
 #include "graphics/d3d12/commands/occlusion_queries.h"
 #include "graphics/d3d12/commands/readback/memexport_readback.h"
 #include "graphics/d3d12/commands/readback/resolve_readback.h"
-#include "graphics/d3d12/commands/services/fail.h"
 #include "graphics/d3d12/commands/swap/swapper.h"
+#include "graphics/d3d12/services/fail.h"
 
 ORVANE_CVAR(bool, d3d12_readback_memexport, false, "GPU/D3D12",
             "Read data written by memory export in shaders on the CPU");

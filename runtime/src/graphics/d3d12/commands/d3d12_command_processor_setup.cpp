@@ -10,8 +10,8 @@
 #include "graphics/d3d12/commands/occlusion_queries.h"
 #include "graphics/d3d12/commands/readback/memexport_readback.h"
 #include "graphics/d3d12/commands/readback/resolve_readback.h"
-#include "graphics/d3d12/commands/services/fail.h"
 #include "graphics/d3d12/commands/swap/swapper.h"
+#include "graphics/d3d12/services/fail.h"
 
 ORVANE_CVAR(bool, d3d12_bindless, true, "GPU/D3D12", "Use bindless resources where available")
     .lifecycle(orvane::cvar::Lifecycle::RequiresRestart);

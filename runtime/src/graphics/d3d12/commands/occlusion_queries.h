@@ -4,7 +4,7 @@
 // Commands" thread, which waits at every end.
 #pragma once
 
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 
 #include <optional>
 #include <vector>

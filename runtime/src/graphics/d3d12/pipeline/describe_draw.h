@@ -3,7 +3,7 @@
 #pragma once
 
 #include <orvane/graphics/d3d12/pipeline/pipeline.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <optional>
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "graphics/d3d12/commands/testing/test_services.h"
 #include "graphics/d3d12/render_target/testing/edram_rig.h"
+#include "graphics/d3d12/services/testing/test_services.h"
 #include "graphics/testing/trace_reader.h"
 #include "testing/captured_log.h"
 #include "testing/guest_memory_test.h"

@@ -2,8 +2,8 @@
 // it have not yet met a barrier. The render target cache owns it.
 #pragma once
 
-#include <orvane/graphics/d3d12/commands/command_services.h>
-#include <orvane/graphics/pipeline/shader/edram_layout.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
+#include <orvane/graphics/registers/edram_layout.h>
 #include <orvane/ui/d3d12/d3d12_api.h>
 
 namespace orvane::graphics::d3d12 {

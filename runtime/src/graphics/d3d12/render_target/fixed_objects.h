@@ -2,7 +2,7 @@
 #pragma once
 
 #include <orvane/core/log.h>
-#include <orvane/graphics/d3d12/render_target/render_target_settings.h>
+#include <orvane/graphics/d3d12/services/render_target_settings.h>
 #include <orvane/ui/d3d12/d3d12_api.h>
 
 #include <span>

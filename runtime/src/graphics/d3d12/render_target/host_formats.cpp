@@ -1,4 +1,4 @@
-#include <orvane/graphics/d3d12/render_target/render_target_settings.h>
+#include <orvane/graphics/d3d12/services/render_target_settings.h>
 
 namespace orvane::graphics::d3d12 {
 

@@ -1,5 +1,5 @@
 // Every copy shader against the model, on an EDRAM full of noise.
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 #include <set>
 

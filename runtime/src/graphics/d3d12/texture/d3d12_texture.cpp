@@ -2,7 +2,7 @@
 
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
 #include <orvane/ui/d3d12/d3d12_util.h>
 

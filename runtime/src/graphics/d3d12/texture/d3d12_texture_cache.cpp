@@ -1,6 +1,6 @@
 #include <orvane/core/log.h>
-#include <orvane/graphics/d3d12/commands/command_services.h>
 #include <orvane/graphics/d3d12/d3d12_shared_memory.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
 #include <orvane/ui/d3d12/d3d12_util.h>

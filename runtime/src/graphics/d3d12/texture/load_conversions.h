@@ -2,7 +2,7 @@
 // of one thread into host texels.
 #pragma once
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 #include <array>
 #include <vector>

@@ -1,7 +1,7 @@
 #include "graphics/d3d12/texture/scaled_resolve_memory.h"
 
 #include <orvane/core/log.h>
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/graphics/shared_memory/shared_memory.h>
 #include <orvane/platform/bits.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>

@@ -1,7 +1,7 @@
 #include "graphics/d3d12/texture/texture_descriptors.h"
 
 #include <orvane/core/log.h>
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/graphics/pipeline/texture/texture_cache.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
 #include <orvane/ui/d3d12/d3d12_util.h>

@@ -2,7 +2,7 @@
 // in pages of our own from which they are copied for each draw. The texture cache owns it.
 #pragma once
 
-#include <orvane/graphics/pipeline/shader/microcode.h>
+#include <orvane/graphics/registers/microcode.h>
 #include <orvane/ui/d3d12/d3d12_api.h>
 
 #include <cstdint>

@@ -2,7 +2,7 @@
 // copied into the subresources. The texture cache owns it; used on the GPU's own thread.
 #pragma once
 
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 
 #include <array>
 #include <span>

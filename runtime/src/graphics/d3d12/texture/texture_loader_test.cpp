@@ -3,9 +3,9 @@
 
 #include <set>
 
+#include "dxbc/testing/checker.h"
 #include "graphics/d3d12/texture/testing/texture_rig.h"
 #include "graphics/d3d12/texture/texture_loader.h"
-#include "graphics/dxbc/testing/checker.h"
 #include "testing/long_tests.h"
 
 namespace orvane::graphics::d3d12 {

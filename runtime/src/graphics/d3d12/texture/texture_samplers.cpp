@@ -1,6 +1,6 @@
 // From a shader's sampler binding and its fetch constant to a Direct3D 12 sampler.
 #include <orvane/core/cvar.h>
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
 #include <orvane/graphics/util/texture_util.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>

@@ -1,5 +1,5 @@
 // Which view each texture binding of a shader gets, and the view of the front buffer.
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/platform/bits.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
 

@@ -8,7 +8,7 @@
 
 #include <random>
 
-#include "graphics/dxbc/testing/checker.h"
+#include "dxbc/testing/checker.h"
 #include "graphics/pipeline/shader/testing/export_recorder.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "testing/captured_log.h"

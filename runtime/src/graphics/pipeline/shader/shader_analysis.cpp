@@ -3,7 +3,7 @@
 #include <orvane/graphics/pipeline/shader/shader.h>
 #include <orvane/platform/filesystem.h>
 
-#include "append_format.h"
+#include "graphics/registers/append_format.h"
 
 #include <algorithm>
 #include <bit>

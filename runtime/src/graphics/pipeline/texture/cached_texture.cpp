@@ -1,7 +1,7 @@
 #include "graphics/pipeline/texture/cached_texture.h"
 
 #include <orvane/core/log.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include <mutex>
 #include <utility>

@@ -2,7 +2,7 @@
 
 #include <orvane/core/cvar.h>
 #include <orvane/graphics/pipeline/texture/texture_key.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include <mutex>
 

@@ -1,7 +1,7 @@
 // For tests: the primitives that the console assembles from vertices.
 #pragma once
 
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <cstdint>
 #include <utility>

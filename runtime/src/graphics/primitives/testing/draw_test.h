@@ -1,7 +1,7 @@
 // For tests: guest draws, put into registers and memory. It has its own idea of bits and bytes.
 #pragma once
 
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 #include <orvane/graphics/trace_writer.h>
 
 #include <optional>

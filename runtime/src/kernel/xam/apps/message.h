@@ -4,8 +4,8 @@
 
 #include <orvane/core/endian_format.h>
 #include <orvane/core/log.h>
+#include <orvane/core/x_status.h>
 #include <orvane/system/memory.h>
-#include <orvane/system/x_status.h>
 
 #include <cstring>
 #include <span>

@@ -3,7 +3,7 @@
 #include <orvane/core/cvar.h>
 #include <orvane/platform/lossy_text.h>
 #include <orvane/platform/thread.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xthread.h>
 

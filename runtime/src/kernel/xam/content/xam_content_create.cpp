@@ -1,6 +1,6 @@
 // Opening and creating packages, whose files the game then finds under a root name of its choice.
 #include <orvane/filesystem/virtual_file_system.h>
-#include <orvane/system/global_region.h>
+#include <orvane/ppc/global_region.h>
 
 #include "kernel/xam/content/content_support.h"
 

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <orvane/core/log.h>
+#include <orvane/core/x_status.h>
 #include <orvane/kernel/export.h>
 #include <orvane/kernel/xam/net/system_link_adapter.h>
-#include <orvane/system/x_status.h>
 
 #include <cstddef>
 #include <span>

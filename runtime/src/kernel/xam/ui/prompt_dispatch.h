@@ -6,7 +6,7 @@
 // therefore touches nothing.
 #pragma once
 
-#include <orvane/system/x_status.h>
+#include <orvane/core/x_status.h>
 
 #include <functional>
 #include <memory>

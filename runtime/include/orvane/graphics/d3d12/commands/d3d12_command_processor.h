@@ -4,7 +4,7 @@
 #pragma once
 
 #include <orvane/graphics/command_processor.h>
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 
 #include <memory>
 #include <mutex>

@@ -6,7 +6,7 @@
 #include <d3dcompiler.h>
 #include <dxcapi.h>
 #include <orvane/graphics/d3d12/pipeline/pipeline_description.h>
-#include <orvane/graphics/d3d12/render_target/render_target_settings.h>
+#include <orvane/graphics/d3d12/services/render_target_settings.h>
 #include <orvane/graphics/pipeline/shader/shader.h>
 #include <orvane/graphics/registers/register_records.h>
 

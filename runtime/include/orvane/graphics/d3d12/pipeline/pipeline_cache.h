@@ -18,7 +18,7 @@
 
 #include <orvane/graphics/d3d12/pipeline/pipeline.h>
 #include <orvane/graphics/d3d12/shader/d3d12_shader.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <cstdint>
 #include <filesystem>

@@ -7,7 +7,7 @@
 #pragma once
 
 #include <d3d12.h>
-#include <orvane/graphics/d3d12/render_target/render_target_settings.h>
+#include <orvane/graphics/d3d12/services/render_target_settings.h>
 #include <orvane/graphics/pipeline/render_target/render_target_cache.h>
 
 #include <cstdint>

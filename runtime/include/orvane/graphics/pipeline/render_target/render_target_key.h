@@ -2,7 +2,7 @@
 // format. Every key is a render target of its own on the host.
 #pragma once
 
-#include <orvane/graphics/util/edram_geometry.h>
+#include <orvane/graphics/registers/edram_geometry.h>
 
 #include <bit>
 #include <cstdint>

@@ -5,11 +5,11 @@
 // The sources in runtime/src/graphics/pipeline/shader/dxbc follow the groups of methods below.
 #pragma once
 
-#include <orvane/graphics/dxbc/assembler.h>
-#include <orvane/graphics/pipeline/shader/edram_layout.h>
+#include <orvane/dxbc/assembler.h>
 #include <orvane/graphics/pipeline/shader/shader_modification.h>
 #include <orvane/graphics/pipeline/shader/shader_translator.h>
 #include <orvane/graphics/pipeline/shader/system_constants.h>
+#include <orvane/graphics/registers/edram_layout.h>
 #include <orvane/platform/string_buffer.h>
 
 #include <array>

@@ -3,7 +3,7 @@
 // serialises analysis and the changes to the set of translations; everything else only reads.
 #pragma once
 
-#include <orvane/graphics/pipeline/shader/microcode.h>
+#include <orvane/graphics/registers/microcode.h>
 
 #include <array>
 #include <atomic>

@@ -9,7 +9,7 @@
 #pragma once
 
 #include <orvane/graphics/pipeline/texture/texture_key.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <array>
 #include <atomic>

@@ -6,7 +6,7 @@
 // result then has as many. Nothing here may be given immediate values alone.
 #pragma once
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 // value; TextureKey{} is the invalid key.
 #pragma once
 
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <array>
 #include <bit>

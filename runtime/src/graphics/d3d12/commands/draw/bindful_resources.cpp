@@ -3,10 +3,10 @@
 #include <orvane/ui/d3d12/d3d12_util.h>
 
 #include "graphics/d3d12/commands/draw/resource_bindings.h"
-#include "graphics/d3d12/commands/services/bindful_heaps.h"
-#include "graphics/d3d12/commands/services/command_list_state.h"
-#include "graphics/d3d12/commands/services/fail.h"
-#include "graphics/d3d12/commands/services/root_signatures.h"
+#include "graphics/d3d12/services/bindful_heaps.h"
+#include "graphics/d3d12/services/command_list_state.h"
+#include "graphics/d3d12/services/fail.h"
+#include "graphics/d3d12/services/root_signatures.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

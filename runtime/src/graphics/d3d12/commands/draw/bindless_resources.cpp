@@ -1,9 +1,9 @@
 // Shaders index the two heaps; each stage gets a constant buffer with the indices of its bindings.
 #include "graphics/d3d12/commands/draw/constant_buffers.h"
 #include "graphics/d3d12/commands/draw/resource_bindings.h"
-#include "graphics/d3d12/commands/services/bindless_heaps.h"
-#include "graphics/d3d12/commands/services/command_list_state.h"
-#include "graphics/d3d12/commands/services/root_signatures.h"
+#include "graphics/d3d12/services/bindless_heaps.h"
+#include "graphics/d3d12/services/command_list_state.h"
+#include "graphics/d3d12/services/root_signatures.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

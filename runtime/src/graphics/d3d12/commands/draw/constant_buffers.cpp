@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "graphics/d3d12/commands/services/command_list_state.h"
-#include "graphics/d3d12/commands/services/root_signatures.h"
+#include "graphics/d3d12/services/command_list_state.h"
+#include "graphics/d3d12/services/root_signatures.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

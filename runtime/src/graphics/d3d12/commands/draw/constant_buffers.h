@@ -2,9 +2,9 @@
 // has changed, and lasts for the frame. For the "GPU Commands" thread.
 #pragma once
 
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/graphics/pipeline/shader/system_constants.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 
 #include <array>
 

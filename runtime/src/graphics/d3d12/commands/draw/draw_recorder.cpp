@@ -3,8 +3,8 @@
 #include <orvane/graphics/d3d12/deferred_command_list.h>
 
 #include "graphics/d3d12/commands/draw/system_constant_values.h"
-#include "graphics/d3d12/commands/services/command_list_state.h"
-#include "graphics/d3d12/commands/services/fail.h"
+#include "graphics/d3d12/services/command_list_state.h"
+#include "graphics/d3d12/services/fail.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

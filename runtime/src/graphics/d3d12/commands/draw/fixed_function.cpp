@@ -2,7 +2,7 @@
 
 #include <orvane/core/log.h>
 
-#include "graphics/d3d12/commands/services/command_list_state.h"
+#include "graphics/d3d12/services/command_list_state.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

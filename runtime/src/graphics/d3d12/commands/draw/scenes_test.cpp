@@ -4,9 +4,9 @@
 
 #include <random>
 
-#include "graphics/d3d12/commands/services/command_list_state.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/d3d12/services/command_list_state.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "testing/long_tests.h"
 

@@ -1,9 +1,9 @@
 // What a draw's registers mean for the constants that every translated shader reads.
 #pragma once
 
-#include <orvane/graphics/pipeline/shader/edram_layout.h>
 #include <orvane/graphics/pipeline/shader/system_constants.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/edram_layout.h>
+#include <orvane/graphics/registers/register_file.h>
 #include <orvane/graphics/util/draw_util.h>
 
 namespace orvane::graphics {

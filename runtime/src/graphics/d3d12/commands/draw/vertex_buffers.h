@@ -4,7 +4,7 @@
 #pragma once
 
 #include <orvane/graphics/pipeline/shader/shader.h>
-#include <orvane/graphics/register_file.h>
+#include <orvane/graphics/registers/register_file.h>
 #include <orvane/graphics/shared_memory/shared_memory.h>
 
 #include <array>

@@ -1,6 +1,6 @@
 #include "graphics/d3d12/commands/readback/downscale_shader.h"
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 namespace orvane::graphics::d3d12 {
 

@@ -2,7 +2,7 @@
 // guest memory, so that one can be read while the other is filled. For the "GPU Commands" thread.
 #pragma once
 
-#include <orvane/graphics/d3d12/commands/command_services.h>
+#include <orvane/graphics/d3d12/services/command_services.h>
 #include <orvane/graphics/util/draw_util.h>
 
 #include <unordered_map>

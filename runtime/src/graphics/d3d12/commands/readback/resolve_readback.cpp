@@ -11,7 +11,7 @@
 
 #include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/readback/downscale_shader.h"
-#include "graphics/d3d12/commands/services/fail.h"
+#include "graphics/d3d12/services/fail.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-#include "graphics/d3d12/commands/services/fail.h"
+#include "graphics/d3d12/services/fail.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

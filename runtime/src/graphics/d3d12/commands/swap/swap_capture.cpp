@@ -5,7 +5,7 @@
 #include <orvane/platform/filesystem.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
 
-#include "graphics/d3d12/commands/services/fail.h"
+#include "graphics/d3d12/services/fail.h"
 #include "ui/presenter/diagnostic_capture.h"
 
 ORVANE_CVAR(std::string, d3d12_debug_swap_capture_path, "", "GPU/D3D12",

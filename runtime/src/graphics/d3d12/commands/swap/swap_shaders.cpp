@@ -1,6 +1,6 @@
 #include "graphics/d3d12/commands/swap/swap_shaders.h"
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 #include <span>
 

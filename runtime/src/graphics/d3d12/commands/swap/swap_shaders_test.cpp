@@ -8,8 +8,8 @@
 #include <cstring>
 #include <random>
 
+#include "dxbc/testing/checker.h"
 #include "graphics/d3d12/commands/readback/downscale_shader.h"
-#include "graphics/dxbc/testing/checker.h"
 #include "testing/d3d12_device/test_device.h"
 
 namespace orvane::graphics::d3d12 {

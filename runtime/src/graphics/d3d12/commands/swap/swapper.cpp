@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "graphics/d3d12/commands/services/fail.h"
+#include "graphics/d3d12/services/fail.h"
 
 ORVANE_CVAR(int32_t, d3d12_debug_swap_trace_interval, 0, "GPU/D3D12",
             "Log every Nth guest swap for a renderer diagnostic run")

@@ -1,6 +1,6 @@
 #include "float24_shaders.h"
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
 namespace orvane::graphics::d3d12 {

@@ -2,14 +2,14 @@
 
 #include <compat/shader.h>
 #include <gmock/gmock.h>
-#include <orvane/graphics/pipeline/shader/value_conversions.h>
+#include <orvane/graphics/registers/value_conversions.h>
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <random>
 
-#include "graphics/dxbc/testing/checker.h"
+#include "dxbc/testing/checker.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

@@ -2,8 +2,8 @@
 // system constants as their only resource. Stateless.
 #pragma once
 
-#include <orvane/graphics/dxbc/assembler.h>
-#include <orvane/graphics/dxbc/container.h>
+#include <orvane/dxbc/assembler.h>
+#include <orvane/dxbc/container.h>
 #include <orvane/graphics/pipeline/shader/system_constants.h>
 
 #include <functional>

@@ -6,8 +6,8 @@
 #include <cmath>
 #include <random>
 
+#include "dxbc/testing/checker.h"
 #include "graphics/d3d12/pipeline/testing/cache_fixture.h"
-#include "graphics/dxbc/testing/checker.h"
 #include "testing/long_tests.h"
 
 namespace orvane::graphics::d3d12 {

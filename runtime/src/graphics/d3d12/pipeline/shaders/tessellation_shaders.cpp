@@ -1,6 +1,6 @@
 #include "tessellation_shaders.h"
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 #include <orvane/graphics/pipeline/texture/texture_code.h>
 
 #include "generated_container.h"

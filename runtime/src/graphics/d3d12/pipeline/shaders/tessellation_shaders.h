@@ -3,7 +3,7 @@
 #pragma once
 
 #include <orvane/graphics/pipeline/shader/shader_modification.h>
-#include <orvane/graphics/xenos.h>
+#include <orvane/graphics/registers/xenos.h>
 
 #include <cstdint>
 #include <vector>

@@ -1,12 +1,12 @@
 #include "tessellation_shaders.h"
 
 #include <gmock/gmock.h>
-#include <orvane/graphics/dxbc/checksum.h>
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/checksum.h>
+#include <orvane/dxbc/shader_writer.h>
 
+#include "dxbc/testing/checker.h"
 #include "graphics/d3d12/pipeline/pipeline_state.h"
 #include "graphics/d3d12/pipeline/testing/cache_fixture.h"
-#include "graphics/dxbc/testing/checker.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "dxbc/testing/checker.h"
 #include "edram_shaders.h"
 #include "graphics/d3d12/render_target/fixed_objects.h"
 #include "graphics/d3d12/render_target/testing/edram_model.h"
-#include "graphics/dxbc/testing/checker.h"
 #include "target_shaders.h"
 
 namespace orvane::graphics::d3d12 {

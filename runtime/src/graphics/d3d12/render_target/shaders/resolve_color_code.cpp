@@ -1,7 +1,7 @@
 #include "resolve_color_code.h"
 
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
-#include <orvane/graphics/util/edram_geometry.h>
+#include <orvane/graphics/registers/edram_geometry.h>
 
 #include <initializer_list>
 #include <span>

@@ -2,7 +2,7 @@
 // or four pixels of a thread at once: each value has a component for every pixel.
 #pragma once
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 #include <array>
 #include <functional>

@@ -1,7 +1,7 @@
 // A thread copies a short run of one row: as many pixels as make one or two elements of the tiled
 // destination.
 #include <orvane/graphics/pipeline/texture/texture_code.h>
-#include <orvane/graphics/util/edram_geometry.h>
+#include <orvane/graphics/registers/edram_geometry.h>
 
 #include <initializer_list>
 

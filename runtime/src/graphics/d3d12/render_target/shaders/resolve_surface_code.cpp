@@ -1,6 +1,6 @@
 #include "resolve_surface_code.h"
 
-#include <orvane/graphics/util/edram_geometry.h>
+#include <orvane/graphics/registers/edram_geometry.h>
 #include <orvane/graphics/util/resolve_info.h>
 
 namespace orvane::graphics::d3d12 {

@@ -2,7 +2,7 @@
 // of its rectangle in the EDRAM buffer. Pixels and samples are the host's; pairs are x and y.
 #pragma once
 
-#include <orvane/graphics/dxbc/shader_writer.h>
+#include <orvane/dxbc/shader_writer.h>
 
 namespace orvane::graphics::d3d12 {
 

@@ -1,4 +1,4 @@
-#include <orvane/graphics/util/edram_geometry.h>
+#include <orvane/graphics/registers/edram_geometry.h>
 
 #include "edram_shaders.h"
 #include "resolve_surface_code.h"

@@ -3,8 +3,8 @@
 // is the given component and the next.
 #pragma once
 
-#include <orvane/graphics/d3d12/render_target/render_target_settings.h>
-#include <orvane/graphics/dxbc/assembler.h>
+#include <orvane/dxbc/assembler.h>
+#include <orvane/graphics/d3d12/services/render_target_settings.h>
 #include <orvane/graphics/pipeline/render_target/render_target_key.h>
 
 namespace orvane::graphics::d3d12 {

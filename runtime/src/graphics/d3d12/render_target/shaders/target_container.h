@@ -2,8 +2,8 @@
 // are numbered in the order in which they are added.
 #pragma once
 
-#include <orvane/graphics/dxbc/assembler.h>
-#include <orvane/graphics/dxbc/container.h>
+#include <orvane/dxbc/assembler.h>
+#include <orvane/dxbc/container.h>
 
 #include <functional>
 #include <string_view>

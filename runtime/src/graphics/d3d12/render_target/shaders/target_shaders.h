@@ -3,7 +3,7 @@
 // EDRAM buffer. Both go through the bits that the console would have in a sample.
 #pragma once
 
-#include <orvane/graphics/d3d12/render_target/render_target_settings.h>
+#include <orvane/graphics/d3d12/services/render_target_settings.h>
 #include <orvane/graphics/pipeline/render_target/render_target_key.h>
 
 #include <bit>

@@ -4,7 +4,7 @@
 #include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
 
 #include "graphics/d3d12/commands/caches.h"
-#include "graphics/d3d12/commands/testing/test_services.h"
+#include "graphics/d3d12/services/testing/test_services.h"
 #include "graphics/pipeline/shader/testing/analyzed_shader.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "graphics/testing/trace_reader.h"

@@ -6,7 +6,7 @@
 #include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
 #include <orvane/graphics/trace_writer.h>
 
-#include "graphics/d3d12/commands/testing/test_services.h"
+#include "graphics/d3d12/services/testing/test_services.h"
 #include "graphics/d3d12/texture/d3d12_texture.h"
 #include "graphics/d3d12/texture/testing/texture_model.h"
 #include "graphics/pipeline/texture/testing/guest_textures.h"

@@ -1,7 +1,7 @@
 // What vector and scalar arithmetic have in common.
 #pragma once
 
-#include <orvane/graphics/dxbc/assembler.h>
+#include <orvane/dxbc/assembler.h>
 
 namespace orvane::graphics {
 

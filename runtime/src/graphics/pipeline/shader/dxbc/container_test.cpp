@@ -1,6 +1,6 @@
-#include <orvane/graphics/dxbc/container.h>
+#include <orvane/dxbc/container.h>
 
-#include "graphics/dxbc/testing/checker.h"
+#include "dxbc/testing/checker.h"
 #include "graphics/pipeline/shader/testing/test_translator.h"
 
 #include <fmt/format.h>

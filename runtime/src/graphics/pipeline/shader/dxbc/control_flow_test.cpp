@@ -1,9 +1,9 @@
-#include "graphics/dxbc/testing/checker.h"
-#include "graphics/dxbc/testing/reader.h"
+#include "dxbc/testing/checker.h"
+#include "dxbc/testing/reader.h"
 #include "graphics/pipeline/shader/testing/guest_shader_runner.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
-#include <orvane/graphics/dxbc/container.h>
+#include <orvane/dxbc/container.h>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

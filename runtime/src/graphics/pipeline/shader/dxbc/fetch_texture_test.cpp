@@ -3,7 +3,7 @@
 #include "graphics/pipeline/shader/testing/test_translator.h"
 
 #include <orvane/core/cvar.h>
-#include <orvane/graphics/pipeline/shader/value_conversions.h>
+#include <orvane/graphics/registers/value_conversions.h>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 // What surrounds the guest's program: where its registers begin and where its results go.
-#include "graphics/dxbc/testing/checker.h"
+#include "dxbc/testing/checker.h"
 #include "graphics/pipeline/shader/testing/guest_shader_runner.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 

@@ -6,7 +6,7 @@
 //      the byte order (0-2)
 //   w  how many elements there are
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
-#include <orvane/graphics/pipeline/shader/format_info.h>
+#include <orvane/graphics/registers/format_info.h>
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include <orvane/graphics/dxbc/container.h>
+#include <orvane/dxbc/container.h>
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
 #include <bit>

@@ -1,7 +1,7 @@
 // The host decides how a translation looks: with switches or without them, textures by registers or
 // by descriptor indices. Small programs of every kind do the same in each of these forms, and every
 // translation gives the same bytes each time.
-#include "graphics/dxbc/testing/checker.h"
+#include "dxbc/testing/checker.h"
 #include "graphics/pipeline/shader/testing/guest_shader_runner.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "graphics/pipeline/shader/testing/pixel_output_model.h"

@@ -1,6 +1,6 @@
 #include "guest_shader_runner.h"
 
-#include "graphics/dxbc/testing/checker.h"
+#include "dxbc/testing/checker.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -12,7 +12,7 @@
 
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
-#include "graphics/dxbc/testing/runner.h"
+#include "dxbc/testing/runner.h"
 
 #include <array>
 #include <bit>

@@ -2,10 +2,10 @@
 // other, and the state of the console that decides it.
 #pragma once
 
-#include <orvane/graphics/pipeline/shader/edram_layout.h>
 #include <orvane/graphics/pipeline/shader/system_constants.h>
-#include <orvane/graphics/pipeline/shader/value_conversions.h>
-#include <orvane/graphics/util/edram_geometry.h>
+#include <orvane/graphics/registers/edram_geometry.h>
+#include <orvane/graphics/registers/edram_layout.h>
+#include <orvane/graphics/registers/value_conversions.h>
 
 #include <array>
 #include <cstdint>

@@ -1,9 +1,9 @@
-#include <orvane/graphics/dxbc/shader_writer.h>
-#include <orvane/graphics/pipeline/shader/value_conversions.h>
+#include <orvane/dxbc/shader_writer.h>
+#include <orvane/graphics/registers/value_conversions.h>
 
-#include "graphics/dxbc/testing/checker.h"
-#include "graphics/dxbc/testing/reader.h"
-#include "graphics/dxbc/testing/runner.h"
+#include "dxbc/testing/checker.h"
+#include "dxbc/testing/reader.h"
+#include "dxbc/testing/runner.h"
 #include "graphics/pipeline/shader/testing/test_translator.h"
 
 #include <gmock/gmock.h>

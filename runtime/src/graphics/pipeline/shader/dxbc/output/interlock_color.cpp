@@ -1,5 +1,5 @@
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
-#include <orvane/graphics/pipeline/shader/value_conversions.h>
+#include <orvane/graphics/registers/value_conversions.h>
 
 namespace orvane::graphics {
 

@@ -1,6 +1,6 @@
 // Pixel shaders that write the embedded framebuffer themselves, against a model of the console.
-#include "graphics/dxbc/testing/checker.h"
-#include "graphics/dxbc/testing/runner.h"
+#include "dxbc/testing/checker.h"
+#include "dxbc/testing/runner.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "graphics/pipeline/shader/testing/pixel_output_model.h"
 #include "testing/long_tests.h"

@@ -1,6 +1,6 @@
 #include <orvane/graphics/flags.h>
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
-#include <orvane/graphics/pipeline/shader/value_conversions.h>
+#include <orvane/graphics/registers/value_conversions.h>
 
 #include <bit>
 

@@ -1,5 +1,5 @@
 // What pixel shaders give to the host's render targets.
-#include "graphics/dxbc/testing/checker.h"
+#include "dxbc/testing/checker.h"
 #include "graphics/pipeline/shader/testing/guest_shader_runner.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "graphics/pipeline/shader/testing/pixel_output_model.h"
