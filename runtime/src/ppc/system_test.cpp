@@ -11,20 +11,12 @@ constexpr uint32_t kDeviceRegister = 0x7FC80010;
 uint32_t g_device_value = 0;
 }  // namespace
 
-std::unique_ptr<MMIOHandler> MMIOHandler::Install(uint8_t*, uint8_t*, uint8_t*, HostToGuestCallback,
-                                                  const void*, AccessViolationCallback, void*) {
-  global_handler_ = new MMIOHandler;
-  return std::unique_ptr<MMIOHandler>(global_handler_);
-}
-MMIOHandler::~MMIOHandler() {
-  global_handler_ = nullptr;
-}
-bool MMIOHandler::TryLoad(uint32_t address, uint32_t* out_value) {
+bool TryLoadDevice(uint32_t address, uint32_t* out_value) {
   if (address != kDeviceRegister) return false;
   *out_value = g_device_value;
   return true;
 }
-bool MMIOHandler::TryStore(uint32_t address, uint32_t value) {
+bool TryStoreDevice(uint32_t address, uint32_t value) {
   if (address != kDeviceRegister) return false;
   g_device_value = value;
   return true;
@@ -35,7 +27,6 @@ namespace orvane::ppc {
 namespace {
 
 TEST(DeviceAccesses, PassGuestValues) {
-  const auto handler = runtime::MMIOHandler::Install({}, {}, {}, {}, {}, {}, {});
   StoreDevice(0x12345678, runtime::kDeviceRegister);
   EXPECT_EQ(runtime::g_device_value, 0x12345678u);
   EXPECT_EQ(LoadDevice(runtime::kDeviceRegister), 0x12345678u);

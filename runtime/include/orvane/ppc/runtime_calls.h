@@ -3,7 +3,6 @@
 
 #include <orvane/platform/clock.h>
 #include <orvane/ppc/context.h>
-#include <orvane/system/mmio_handler.h>
 
 #include <cstdint>
 
@@ -16,5 +15,9 @@ namespace orvane::runtime {
 // a target that nobody registered gives InvalidFunctionTrap, which ends the process.
 PPCFunc* ResolveIndirectCall(uint32_t target);
 PPCFunc InvalidFunctionTrap;
+
+// Accesses that are known to address a device. False when none has the address.
+bool TryLoadDevice(uint32_t address, uint32_t* out_value);
+bool TryStoreDevice(uint32_t address, uint32_t value);
 
 }  // namespace orvane::runtime

@@ -78,12 +78,10 @@ inline uint64_t mftb() { return Clock::ReadGuestTimeBase(); }
 // An address that no device covers reads as 0, and a store there is dropped.
 inline uint32_t LoadDevice(uint32_t address) {
   uint32_t value = 0;
-  runtime::MMIOHandler::global_handler()->TryLoad(address, &value);
+  runtime::TryLoadDevice(address, &value);
   return value;
 }
-inline void StoreDevice(uint32_t s, uint32_t address) {
-  runtime::MMIOHandler::global_handler()->TryStore(address, s);
-}
+inline void StoreDevice(uint32_t s, uint32_t address) { runtime::TryStoreDevice(address, s); }
 // For accesses that reach devices and memory alike.
 inline bool IsDeviceAddress(uint32_t address) { return int32_t(address) >= 0x7F000000; }
 

@@ -3,6 +3,7 @@
 #include <orvane/platform/exception_handler.h>
 #include <orvane/platform/host_memory.h>
 #include <orvane/ppc/global_region.h>
+#include <orvane/ppc/runtime_calls.h>
 #include <orvane/system/mmio_handler.h>
 
 #include <algorithm>
@@ -118,6 +119,13 @@ bool MMIOHandler::AccessDevice(const MMIORange& range, uint32_t address, HostExc
   }
   context.rip += access.length;
   return true;
+}
+
+bool TryLoadDevice(uint32_t address, uint32_t* out_value) {
+  return MMIOHandler::global_handler()->TryLoad(address, out_value);
+}
+bool TryStoreDevice(uint32_t address, uint32_t value) {
+  return MMIOHandler::global_handler()->TryStore(address, value);
 }
 
 }  // namespace orvane::runtime
