@@ -69,7 +69,8 @@ inline void CallExportBody(Result (*body)(Arguments...), PPCContext& ctx, uint8_
   if constexpr (std::is_void_v<Result>) {
     body(ReadExportArgument<Arguments, kIndex>(ctx, base)...);
   } else {
-    static_assert(std::is_integral_v<Result> && sizeof(Result) <= 4);
+    static_assert(std::is_integral_v<Result> && sizeof(Result) <= 4,
+                  "an export returns a word in r3, and larger values through a pointer");
     ctx.r3 = static_cast<uint64_t>(body(ReadExportArgument<Arguments, kIndex>(ctx, base)...));
   }
 }
