@@ -1,5 +1,6 @@
 // The console's libraries as games find them.
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/kernel/export_tables.h>
 #include <orvane/kernel/kernel_setup.h>
@@ -125,10 +126,12 @@ TEST_F(KernelModulesTest, GiveEachCallingModuleItsThunks) {
   ASSERT_TRUE(kernel_->dispatcher().InitializeFunctionTable(kOtherCode, 0x1000, kOtherImage,
                                                             0x20000, false));
   const auto module = kernel_state()->GetKernelModule("xboxkrnl.exe");
-  const uint32_t thunk = module->GetProcAddressByOrdinal(kNtSetEvent, kernel_->kCodeBase);
+  const uint32_t thunk =
+      module->GetProcAddressByOrdinal(kNtSetEvent, testing::SmallGame::kCodeBase);
   EXPECT_EQ(kernel_->dispatcher().LookupFunction(thunk), FindRegisteredExport("__imp__NtSetEvent"));
-  EXPECT_EQ(kernel_->dispatcher().FindModuleCodeBase(thunk), kernel_->kCodeBase);
-  EXPECT_EQ(module->GetProcAddressByOrdinal(kNtSetEvent, kernel_->kCodeBase + 0x800), thunk);
+  EXPECT_EQ(kernel_->dispatcher().FindModuleCodeBase(thunk), testing::SmallGame::kCodeBase);
+  EXPECT_EQ(module->GetProcAddressByOrdinal(kNtSetEvent, testing::SmallGame::kCodeBase + 0x800),
+            thunk);
   const uint32_t other = module->GetProcAddressByOrdinal(kNtSetEvent, kOtherCode);
   EXPECT_EQ(kernel_->dispatcher().FindModuleCodeBase(other), kOtherCode);
 
@@ -136,7 +139,7 @@ TEST_F(KernelModulesTest, GiveEachCallingModuleItsThunks) {
   EXPECT_EQ(module->GetProcAddressByOrdinal(kNtSetEvent, kOtherCode), other);
   module->EvictThunkCacheRange(other, other + 4);
   EXPECT_EQ(module->GetProcAddressByOrdinal(kNtSetEvent, kOtherCode), other + 4);
-  EXPECT_EQ(module->GetProcAddressByOrdinal(kNtSetEvent, kernel_->kCodeBase), thunk);
+  EXPECT_EQ(module->GetProcAddressByOrdinal(kNtSetEvent, testing::SmallGame::kCodeBase), thunk);
 }
 
 TEST_F(KernelModulesTest, SayWhatTheyDoNotHave) {

@@ -1,13 +1,12 @@
-// For tests that call guest code: guest memory, a dispatcher with the function table of a small
-// game and guest threads to run on.
+// For tests that call guest code: guest memory, the function table of a small game and guest
+// threads to run on.
 #pragma once
 
 #include <orvane/ppc/fp_environment.h>
-#include <orvane/system/export_resolver.h>
-#include <orvane/system/function_dispatcher.h>
 #include <orvane/system/thread_state.h>
 
 #include "testing/guest_memory_test.h"
+#include "testing/small_game.h"
 
 namespace orvane::testing {
 
@@ -36,24 +35,12 @@ class GuestThread {
   ThreadState state_;
 };
 
-class GuestCodeTest : public memory::GuestMemoryTest {
+class GuestCodeTest : public memory::GuestMemoryTest, protected SmallGame {
  protected:
-  static constexpr uint32_t kImageBase = 0x82000000;
-  static constexpr uint32_t kImageSize = 0x20000;
-  static constexpr uint32_t kCodeBase = 0x82010000;
-  static constexpr uint32_t kCodeSize = 0x1000;
-  static constexpr uint32_t kCodeEnd = kCodeBase + kCodeSize;
-
-  void SetUp() override {
-    ASSERT_TRUE(
-        dispatcher_.InitializeFunctionTable(kCodeBase, kCodeSize, kImageBase, kImageSize, true));
-  }
-  void TearDown() override { memory_->DestroyFunctionTable(kCodeBase); }
+  GuestCodeTest() : SmallGame(memory_.get()) {}
 
   uint8_t* base() const { return memory_->virtual_membase(); }
 
-  runtime::ExportResolver resolver_;
-  runtime::FunctionDispatcher dispatcher_{memory_.get(), &resolver_};
   GuestThread thread_{memory_.get()};
 };
 

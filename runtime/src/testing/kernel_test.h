@@ -1,11 +1,9 @@
-// A kernel for the tests of one suite, over guest memory and a dispatcher with the function table
-// of a small game. There can be only one at a time.
+// A kernel for the tests of one suite, over guest memory and a small game. There can be only one at
+// a time.
 #pragma once
 
 #include <gtest/gtest.h>
 #include <orvane/filesystem/virtual_file_system.h>
-#include <orvane/system/export_resolver.h>
-#include <orvane/system/function_dispatcher.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
 #include <orvane/system/xthread.h>
@@ -15,41 +13,28 @@
 #include <memory>
 #include <string_view>
 
+#include "testing/small_game.h"
 #include "testing/temp_folder.h"
 
 namespace orvane::testing {
 
 class TestKernel {
  public:
-  static constexpr uint32_t kImageBase = 0x82000000;
-  static constexpr uint32_t kImageSize = 0x20000;
-  static constexpr uint32_t kCodeBase = 0x82010000;
-  static constexpr uint32_t kCodeSize = 0x1000;
-
-  TestKernel() {
-    EXPECT_TRUE(memory_.Initialize());
-    EXPECT_TRUE(
-        dispatcher_.InitializeFunctionTable(kCodeBase, kCodeSize, kImageBase, kImageSize, true));
-    state_ = std::make_unique<system::KernelState>(&dispatcher_, &file_system_, folder_ / "user");
-  }
-  ~TestKernel() {
-    state_.reset();
-    memory_.DestroyFunctionTable(kCodeBase);
-  }
+  TestKernel() { EXPECT_TRUE(has_memory_); }
 
   memory::Memory& memory() { return memory_; }
-  runtime::ExportResolver& export_resolver() { return resolver_; }
-  runtime::FunctionDispatcher& dispatcher() { return dispatcher_; }
+  runtime::ExportResolver& export_resolver() { return game_.resolver_; }
+  runtime::FunctionDispatcher& dispatcher() { return game_.dispatcher_; }
   filesystem::VirtualFileSystem& file_system() { return file_system_; }
-  system::KernelState& state() { return *state_; }
+  system::KernelState& state() { return state_; }
 
  private:
   TempFolder folder_;  // holds the content root, and what lies beside that
   memory::Memory memory_;
-  runtime::ExportResolver resolver_;
-  runtime::FunctionDispatcher dispatcher_{&memory_, &resolver_};
+  const bool has_memory_ = memory_.Initialize();
+  SmallGame game_{&memory_};
   filesystem::VirtualFileSystem file_system_;
-  std::unique_ptr<system::KernelState> state_;
+  system::KernelState state_{&game_.dispatcher_, &file_system_, folder_ / "user"};
 };
 
 // Runs it on a thread that the guest's kernel knows, and waits for its end.

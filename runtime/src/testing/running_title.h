@@ -17,11 +17,12 @@ class RunningTitle : public TestKernel {
   static constexpr uint32_t kTitleId = 0x4F560001;
 
   explicit RunningTitle(const image_builder::TitleDatabase& database = {}) {
-    image_builder::Image image = {
-        .entry_point = kCodeBase,
-        .sections = {
-            {".text", kCodeBase, image_builder::SectionKind::kCode, {0x4E, 0x80, 0, 0x20}}}};
-    AddTitleDatabase(image, kImageBase + 0x800, database);
+    image_builder::Image image = {.entry_point = SmallGame::kCodeBase,
+                                  .sections = {{".text",
+                                                SmallGame::kCodeBase,
+                                                image_builder::SectionKind::kCode,
+                                                {0x4E, 0x80, 0, 0x20}}}};
+    AddTitleDatabase(image, SmallGame::kImageBase + 0x800, database);
     const image_builder::Bytes file = BuildXex(image).bytes;
     WriteText(game_ / "default.xex", {reinterpret_cast<const char*>(file.data()), file.size()});
     auto device = std::make_unique<filesystem::HostPathDevice>(kDevice, game_.path(), true);

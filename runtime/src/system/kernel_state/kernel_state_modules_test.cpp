@@ -18,8 +18,10 @@ using image_builder::SectionKind;
 class ExecutableModuleTest : public testing::GameFilesTest {
  protected:
   static Image Program() {
-    return {.entry_point = kernel_->kCodeBase,
-            .sections = {{".text", kernel_->kCodeBase, SectionKind::kCode, {0x4E, 0x80, 0, 0x20}}}};
+    return {
+        .entry_point = testing::SmallGame::kCodeBase,
+        .sections = {
+            {".text", testing::SmallGame::kCodeBase, SectionKind::kCode, {0x4E, 0x80, 0, 0x20}}}};
   }
   object_ref<UserModule> Load(const Image& image, const std::string& path = "default.xex") {
     WriteFile(path, BuildXex(image).bytes);
@@ -56,12 +58,12 @@ TEST_F(ExecutableModuleTest, SetsTheSizeOfNewThreadsStacks) {
 TEST_F(ExecutableModuleTest, LaysOutWhatEachThreadHasForItself) {
   Image image = Program();
   image.tls = {.slot_count = 64,
-               .raw_data_address = kernel_->kImageBase + 0x800,
+               .raw_data_address = testing::SmallGame::kImageBase + 0x800,
                .data_size = 0x30,
                .raw_data_size = 0x20};
   kernel_state()->SetExecutableModule(Load(image));
   EXPECT_EQ(process().tls_slot_area_size, 256u);
-  EXPECT_EQ(process().tls_raw_data, kernel_->kImageBase + 0x800);
+  EXPECT_EQ(process().tls_raw_data, testing::SmallGame::kImageBase + 0x800);
   EXPECT_EQ(process().tls_data_size, 0x30u);
   EXPECT_EQ(process().tls_raw_data_size, 0x20u);
   EXPECT_EQ(process().free_tls_slots[0], 0xFFFFFFFFu);
@@ -93,7 +95,7 @@ TEST_F(ExecutableModuleTest, FillsTheKernelsVariables) {
 }
 
 TEST_F(ExecutableModuleTest, HasADatabaseWhereItsResourceSays) {
-  constexpr uint32_t kDatabase = testing::TestKernel::kImageBase + 0x800;
+  constexpr uint32_t kDatabase = testing::SmallGame::kImageBase + 0x800;
   const struct {
     int line;
     uint32_t address;

@@ -110,7 +110,7 @@ TEST_F(OverlappedTest, DeferredCallsFinishOneAfterTheOtherAndLate) {
 TEST_F(OverlappedTest, TheRoutineRunsOnTheThreadThatCalled) {
   static std::vector<uint64_t> arguments;
   const auto routine = [](PPCContext& ctx, uint8_t*) { arguments = {ctx.r3, ctx.r4, ctx.r5}; };
-  constexpr uint32_t kRoutine = testing::TestKernel::kCodeBase;
+  constexpr uint32_t kRoutine = testing::SmallGame::kCodeBase;
   ASSERT_TRUE(kernel_->dispatcher().SetFunction(kRoutine, routine));
   kernel_state()->StartDispatchWorker();
 
@@ -135,7 +135,7 @@ TEST_F(OverlappedTest, ACallOfAnEndedThreadHarmsNoOther) {
   const auto done = make_object<XEvent>(kernel_state());
   done->Initialize(true, false);
   uint32_t address = 0;
-  MakeRecord(&address)->completion_routine = testing::TestKernel::kCodeBase;
+  MakeRecord(&address)->completion_routine = testing::SmallGame::kCodeBase;
   const auto first_word = [](const XThread& thread) {
     return memory().TranslateVirtual<be_u32>(thread.guest_record()->stack_limit);
   };

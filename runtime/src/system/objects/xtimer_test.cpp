@@ -33,7 +33,7 @@ void TimerRoutine(PPCContext& ctx, uint8_t*) {
 
 class XTimerTest : public testing::KernelTest {
  protected:
-  static constexpr uint32_t kRoutine = testing::TestKernel::kCodeBase;
+  static constexpr uint32_t kRoutine = testing::SmallGame::kCodeBase;
   static constexpr int64_t kForever = -1'000'000'000;
 
   void SetUp() override {
