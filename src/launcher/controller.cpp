@@ -12,7 +12,7 @@ namespace {
 
 constexpr DWORD kSonyVendor = 0x054C;
 constexpr size_t kShortestReport = 10;
-constexpr int64_t kReportLifeNs = 1'999'999'999;
+constexpr int64_t kReportLifeNs = 2'000'000'000;
 constexpr UINT kFailed = ~UINT{0};
 
 constexpr uint16_t kUp = XINPUT_GAMEPAD_DPAD_UP, kDown = XINPUT_GAMEPAD_DPAD_DOWN;
@@ -132,7 +132,7 @@ PadState Controller::Read(int64_t now_ns) const {
     return {state.Gamepad.wButtons, DirectionOfAxis(state.Gamepad.sThumbLX),
             DirectionOfAxis(state.Gamepad.sThumbLY)};
   }
-  return hid_state_ && now_ns - hid_report_ns_ <= kReportLifeNs ? *hid_state_ : PadState{};
+  return hid_state_ && now_ns - hid_report_ns_ < kReportLifeNs ? *hid_state_ : PadState{};
 }
 
 uint16_t Controller::TakePresses(int64_t now_ns) {

@@ -243,11 +243,6 @@ void Assembler::OpUMul(const Dest& high, const Dest& low, const Src& a, const Sr
   CountClass(Opcode::kUMul);
 }
 
-void Assembler::OpIMul(const Dest& high, const Dest& low, const Src& a, const Src& b) {
-  EmitAluOp2Dst2Src(Opcode::kIMul, 0b11, high, low, a, b);
-  CountClass(Opcode::kIMul);
-}
-
 // Textures and memory. Resources keep the swizzle that the caller gave them.
 
 void Assembler::OpLd(const Dest& dest, const Src& address, uint32_t address_components,
@@ -501,10 +496,6 @@ void Assembler::OpDclTessPartitioning(::dxbc::TessPartitioning partitioning) {
 void Assembler::OpDclTessOutputPrimitive(::dxbc::TessOutputPrimitive primitive) {
   statistics_->hs_output_primitive = static_cast<uint32_t>(primitive);
   Control(Opcode::kDclTessOutputPrimitive, Field(primitive));
-}
-
-void Assembler::OpDclHsForkPhaseInstanceCount(uint32_t count) {
-  Counted(Opcode::kDclHsForkPhaseInstanceCount, count);
 }
 
 void Assembler::Comment(std::string_view text) {

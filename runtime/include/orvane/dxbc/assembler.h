@@ -209,7 +209,6 @@ class Assembler {
   void OpSinCos(const Dest& sine, const Dest& cosine, const Src& src);
   void OpUDiv(const Dest& quotient, const Dest& remainder, const Src& a, const Src& b);
   void OpUMul(const Dest& high, const Dest& low, const Src& a, const Src& b);
-  void OpIMul(const Dest& high, const Dest& low, const Src& a, const Src& b);
 
   // Flow.
   void OpIf(When when, const Src& src) {
@@ -341,7 +340,6 @@ class Assembler {
   void OpHsForkPhase() {
     Control(Opcode::kHsForkPhase, 0);
   }
-  void OpDclHsForkPhaseInstanceCount(uint32_t count);
 
   // Text for readers of the shader; takes part in nothing. An empty text writes nothing.
   void Comment(std::string_view text);

@@ -363,8 +363,6 @@ class ConstantBuffer {
   // Where the buffer's layout is given. Without a name the constant is read but not described.
   template <typename T>
   Value<T> At(uint32_t byte_offset, std::string_view name, uint32_t size = 1);
-  template <typename T>
-  Array<T> ArrayAt(uint32_t byte_offset, std::string_view name, uint32_t size, uint32_t elements);
 
  private:
   friend class ShaderWriter;
@@ -691,16 +689,6 @@ Array<T> ConstantBuffer::AddArray(std::string_view name, uint32_t size, uint32_t
       writer_,
       writer_
           .AddConstant(id_, std::nullopt, name, ShaderWriter::ComponentTypeOf<T>(), size, elements)
-          .source(),
-      size);
-}
-template <typename T>
-Array<T> ConstantBuffer::ArrayAt(uint32_t byte_offset, std::string_view name, uint32_t size,
-                                 uint32_t elements) {
-  return Array<T>(
-      writer_,
-      writer_
-          .AddConstant(id_, byte_offset, name, ShaderWriter::ComponentTypeOf<T>(), size, elements)
           .source(),
       size);
 }

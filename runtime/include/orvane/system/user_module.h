@@ -39,7 +39,6 @@ class UserModule final : public XModule {
 
   const std::string& path() const override { return path_; }
   const std::string& name() const override { return name_; }
-  ModuleFormat module_format() const { return module_format_; }
   bool is_library() const { return is_library_; }
   uint32_t entry_point() const { return entry_point_; }
   uint32_t default_stack_size() const { return default_stack_size_; }

@@ -38,7 +38,6 @@ class MenuItem {
   void AddChild(ChildPointer child);
   void RemoveChild(MenuItem* child);
   MenuItem* GetChild(size_t index) const;  // null when there is none
-  size_t child_count() const { return children_.size(); }
 
   virtual void EnableItems(bool /*enabled*/) {}
   // The callback may destroy the item.

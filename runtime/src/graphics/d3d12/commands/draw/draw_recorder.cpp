@@ -33,7 +33,7 @@ void DrawRecorder::BeginFrame() {
   vertex_buffers_.InvalidateVertexBufferCache();
 }
 
-void DrawRecorder::ForgetEverything() {
+void DrawRecorder::ForgetEverythingForTesting() {
   BeginSubmission();
   BeginFrame();
   RegistersWritten(reg::SHADER_CONSTANT_FETCH_00_0, reg::SHADER_CONSTANT_FETCH_31_5);

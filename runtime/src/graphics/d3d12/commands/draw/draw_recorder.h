@@ -17,8 +17,8 @@ class DrawRecorder {
   void BeginSubmission() { fixed_function_.InvalidateViewport(); }
   void BeginFrame();
   void InvalidateVertexBufferCache() { vertex_buffers_.InvalidateVertexBufferCache(); }
-  // The next draw relies on nothing that earlier ones have left.
-  void ForgetEverything();
+  // For tests: the next draw relies on nothing that earlier ones have left.
+  void ForgetEverythingForTesting();
   // Registers `first` to `last`, of one bank of shader constants or none.
   void RegistersWritten(uint32_t first, uint32_t last);
 

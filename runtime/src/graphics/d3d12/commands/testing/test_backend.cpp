@@ -42,7 +42,7 @@ std::vector<BackendOptions> AllBackends() {
 
 bool TestCommandProcessor::IssueDraw(xenos::PrimitiveType primitive, uint32_t count,
                                      const DrawIndexBuffer* indices, bool is_major_mode_explicit) {
-  if (forgets_everything) draws().ForgetEverything();
+  if (forgets_everything) draws().ForgetEverythingForTesting();
   const bool is_drawn =
       D3D12CommandProcessor::IssueDraw(primitive, count, indices, is_major_mode_explicit);
   failed_draws += !is_drawn;
