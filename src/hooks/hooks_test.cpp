@@ -1,5 +1,6 @@
 // Offsets are written out here, so that they check guest_records.h.
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 #include <orvane/kernel/xam/net/system_link_handshake.h>
 #include <veyra/hook_sites.h>
 #include <veyra/hooks.h>

@@ -1,6 +1,7 @@
 // Where the program starts: configuration first, then the UI thread's context, then the title's
 // application, and all of it away again in the opposite order.
 #include <objbase.h>
+#include <orvane/core/cvar.h>
 #include <orvane/core/cvar_sources.h>
 #include <orvane/core/log.h>
 #include <orvane/core/log_config.h>

@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/virtual_file_system.h>

@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/flags.h>
 
 ORVANE_CVAR(std::string, dump_shaders, "", "GPU", "Path to dump shaders to");

@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
 #include <orvane/graphics/command_processor.h>

@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/platform/clock.h>
 #include <orvane/ppc/global_region.h>
 #include <orvane/system/memory.h>

@@ -1,4 +1,5 @@
 // The kernel's video exports as a game calls them, with a GPU behind them.
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/video_mode.h>
 #include <orvane/system/export_registry.h>
 #include <orvane/system/memory.h>

@@ -1,5 +1,6 @@
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/video_mode.h>
-#include <orvane/ui/video_mode.h>
+#include <orvane/ui/resolution_setting.h>
 
 #include <algorithm>
 

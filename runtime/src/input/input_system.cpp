@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/input/input_system.h>
 #include <orvane/input/mnk/mnk_input_driver.h>
 #include <orvane/input/nop/nop_input_driver.h>

@@ -1,5 +1,5 @@
 #include <gtest/gtest.h>
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/platform/clock.h>
 
 #include <chrono>

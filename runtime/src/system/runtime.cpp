@@ -1,4 +1,3 @@
-#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/clock.h>
 #include <orvane/platform/processors.h>

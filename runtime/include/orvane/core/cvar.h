@@ -7,14 +7,13 @@
 //       .lifecycle(orvane::cvar::Lifecycle::InitOnly);
 //
 // and read through its accessor, from any thread: cvars::log_max_files(). Another file declares
-// it with ORVANE_CVAR_DECLARE(int32_t, log_max_files). Types: bool, int32_t, int64_t, uint32_t,
-// uint64_t, double and std::string, of which readers get a copy.
+// it with the macro of cvar_declare.h.
 //
 // Variables register themselves before main. Everything else sets them by name, as text, through
 // the functions below; all of them may be called from any thread.
 #pragma once
 
-#include <orvane/core/cvar_scalar.h>
+#include <orvane/core/cvar_declare.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -159,8 +158,6 @@ class Text {
 
 template <typename T>
 using Storage = std::conditional_t<std::is_same_v<T, std::string>, Text, Scalar<T>>;
-template <typename T>
-using Accessed = std::conditional_t<std::is_same_v<T, std::string>, std::string, Scalar<T>&>;
 
 template <typename T>
 Scalar<T>& Access(Scalar<T>& value) {
@@ -175,12 +172,6 @@ FlagRegistrar Define(const char* name, const char* category, const char* about, 
 FlagRegistrar Define(const char* name, const char* category, const char* about, Text& value);
 
 }  // namespace orvane::cvar
-
-#define ORVANE_CVAR_DECLARE(Type, name)  \
-  namespace cvars {                      \
-  ::orvane::cvar::Accessed<Type> name(); \
-  }                                      \
-  static_assert(true, "takes a semicolon")
 
 #define ORVANE_CVAR(Type, name, initial, category, description)         \
   namespace cvars {                                                     \

@@ -3,7 +3,7 @@
 // out of a device. Any thread may call any operation; the global critical region guards the lists.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/core/x_status.h>
 #include <orvane/filesystem/device.h>
 

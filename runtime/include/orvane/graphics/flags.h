@@ -1,7 +1,7 @@
 // Configuration variables that more than one part of the GPU reads.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 
 #include <cstdint>
 #include <string>

@@ -5,7 +5,7 @@
 // driver does not serve this user, X_ERROR_EMPTY that it does and has no keystroke.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/core/x_status.h>
 #include <orvane/input/input_records.h>
 

@@ -7,13 +7,12 @@
 
 #include <cstdint>
 
-namespace orvane::kernel::xboxkrnl {
+namespace orvane::system {
 
 // The context is the calling thread's. Its interrupt level goes up to 2 when asked; returns what it
 // was before.
-uint8_t brKeKfAcquireSpinLock(PPCContext* context, system::X_KSPINLOCK* lock,
-                              bool raise_level = true);
-void brKeKfReleaseSpinLock(PPCContext* context, system::X_KSPINLOCK* lock, uint8_t previous_level,
+uint8_t brKeKfAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock, bool raise_level = true);
+void brKeKfReleaseSpinLock(PPCContext* context, X_KSPINLOCK* lock, uint8_t previous_level,
                            bool restore_level = true);
 
-}  // namespace orvane::kernel::xboxkrnl
+}  // namespace orvane::system

@@ -1,8 +1,8 @@
-// The video mode that the game is told about. The window starts at the same size, unless it has
-// one of its own.
+// The resolution that the player has set, as `resolution` or as width and height. The window starts
+// at that size, unless it has one of its own.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 
 #include <cstdint>
 #include <string>

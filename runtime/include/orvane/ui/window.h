@@ -14,7 +14,7 @@
 // Logical pixels are those of a 96 DPI screen; physical ones are the screen's own.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/ui/menu_item.h>
 #include <orvane/ui/surface.h>
 #include <orvane/ui/window_listener.h>

@@ -1,4 +1,5 @@
 // The command processor's thread, its ring and its settings.
+#include <orvane/core/cvar.h>
 #include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
 #include <orvane/graphics/command_processor.h>

@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/flags.h>
 #include <orvane/system/xthread.h>
 

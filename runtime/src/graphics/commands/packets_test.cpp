@@ -1,4 +1,5 @@
 // Packets that are as they should be.
+#include <orvane/core/cvar.h>
 #include "graphics/commands/testing/gpu_test.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"

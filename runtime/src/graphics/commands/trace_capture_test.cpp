@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <cstring>
 #include <fstream>
 #include <thread>

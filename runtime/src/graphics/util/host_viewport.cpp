@@ -1,5 +1,6 @@
 // The guest's viewport may have any size and lie anywhere. The host's is whole pixels within its
 // limits, and the vertex shader makes up for the difference.
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/registers/edram_geometry.h>
 #include <orvane/graphics/util/draw_util.h>
 

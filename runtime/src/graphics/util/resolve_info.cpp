@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/graphics/registers/edram_geometry.h>
 #include <orvane/graphics/trace_writer.h>

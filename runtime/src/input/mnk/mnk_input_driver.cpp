@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/input/mnk/mnk_input_driver.h>
 #include <orvane/ui/window.h>

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <orvane/core/cvar.h>
 #include <orvane/input/mnk/mnk_input_driver.h>
 
 #include <cstring>

@@ -1,6 +1,7 @@
 #include <SDL3/SDL_init.h>
 #include <SDL3/SDL_version.h>
 #include <compat/sdl.h>
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/input/sdl/sdl_input_driver.h>
 #include <orvane/platform/clock.h>

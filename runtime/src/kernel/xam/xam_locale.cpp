@@ -1,6 +1,7 @@
 // The user's country and locale, and the codes of countries and languages. Of an id only the low
 // byte counts.
 #include <kernel/export_stubs.h>
+#include <orvane/core/cvar.h>
 #include <orvane/core/x_status.h>
 #include <orvane/kernel/export.h>
 #include <orvane/kernel/xam/xam_locale.h>

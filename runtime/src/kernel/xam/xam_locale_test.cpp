@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <orvane/core/cvar.h>
 #include <orvane/kernel/xam/xam_locale.h>
 
 #include <algorithm>

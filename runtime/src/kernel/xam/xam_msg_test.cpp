@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/system/xam/app_manager.h>
 
 #include <atomic>

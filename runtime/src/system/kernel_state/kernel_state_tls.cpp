@@ -18,8 +18,8 @@ class TlsLock {
   TlsLock(KernelState* kernel_state, PPCContext* context)
       : context_(context),
         lock_(&kernel_state->guest_globals()->tls_lock),
-        previous_level_(kernel::xboxkrnl::brKeKfAcquireSpinLock(context, lock_)) {}
-  ~TlsLock() { kernel::xboxkrnl::brKeKfReleaseSpinLock(context_, lock_, previous_level_); }
+        previous_level_(brKeKfAcquireSpinLock(context, lock_)) {}
+  ~TlsLock() { brKeKfReleaseSpinLock(context_, lock_, previous_level_); }
   TlsLock(const TlsLock&) = delete;
   TlsLock& operator=(const TlsLock&) = delete;
 

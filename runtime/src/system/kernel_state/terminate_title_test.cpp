@@ -47,7 +47,7 @@ void SuspendItself() {
   XThread::GetCurrentThread()->Suspend();
 }
 void TakeAnAbandonedLock() {
-  kernel::xboxkrnl::brKeKfAcquireSpinLock(ThreadState::Get()->context(), abandoned_lock);
+  brKeKfAcquireSpinLock(ThreadState::Get()->context(), abandoned_lock);
 }
 
 // Guest threads have their activity's index in the guest word behind their counter.

@@ -1,4 +1,4 @@
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/platform/byte_stream.h>
 #include <orvane/platform/host_memory.h>
 #include <orvane/system/heap.h>

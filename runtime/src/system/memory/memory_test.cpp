@@ -1,4 +1,4 @@
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/system/memory.h>
 
 #include <array>

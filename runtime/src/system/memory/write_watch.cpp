@@ -1,5 +1,5 @@
 // Write watches on the pages of a window. All of this happens with the global critical region held.
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/platform/bits.h>
 #include <orvane/platform/host_memory.h>
 #include <orvane/ppc/global_region.h>

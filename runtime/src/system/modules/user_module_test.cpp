@@ -2,7 +2,7 @@
 #include <image_builder/elf_file.h>
 #include <image_builder/xex_file.h>
 #include <image_builder/xex_patch.h>
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/core/log.h>
 #include <orvane/filesystem/read_patch.h>
 #include <orvane/platform/byte_stream.h>
@@ -27,8 +27,8 @@ using image_builder::SectionKind;
 using image_builder::XexFile;
 using ::testing::ElementsAre;
 
-constexpr uint32_t kEntry = testing::TestKernel::kCodeBase;
-constexpr uint32_t kAnswer = testing::TestKernel::kImageBase + 0x800;
+constexpr uint32_t kEntry = testing::SmallGame::kCodeBase;
+constexpr uint32_t kAnswer = testing::SmallGame::kImageBase + 0x800;
 
 class UserModuleTest : public testing::GameFilesTest {
  protected:
@@ -70,7 +70,7 @@ TEST_F(UserModuleTest, RunsTheSameProgramFromEveryStorageForm) {
     const XexFile file = BuildXex(Program(), {.compression = compression});
     WriteFile("default.xex", file.bytes);
     const auto module = Load("game:\\default.xex");
-    EXPECT_EQ(GuestBytes(kernel_->kImageBase, file.image.size()), file.image);
+    EXPECT_EQ(GuestBytes(testing::SmallGame::kImageBase, file.image.size()), file.image);
 
     auto thread = kernel_state()->LaunchModule(module);
     ASSERT_TRUE(thread);
@@ -160,7 +160,7 @@ TEST_F(UserModuleTest, GivesEachCallingModuleOneThunkForAnExport) {
   ASSERT_TRUE(kernel_->dispatcher().SetFunction(kEntry, function));
   EXPECT_EQ(module->GetProcAddressByOrdinal(1, 0), kEntry);
   const uint32_t thunk = module->GetProcAddressByOrdinal(1, kEntry + 4);
-  EXPECT_GE(thunk, kernel_->kCodeBase + kernel_->kCodeSize);
+  EXPECT_GE(thunk, testing::SmallGame::kCodeBase + testing::SmallGame::kCodeSize);
   EXPECT_EQ(kernel_->dispatcher().LookupFunction(thunk), function);
   EXPECT_EQ(module->GetProcAddressByOrdinal(1, kEntry + 8), thunk);
   EXPECT_EQ(module->GetProcAddressByOrdinal(2, kEntry), 0x93000800u) << "no function";

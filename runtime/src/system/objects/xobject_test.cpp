@@ -1,4 +1,4 @@
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/thread.h>
 #include <orvane/system/xenumerator.h>

@@ -5,11 +5,7 @@
 
 #include "list_entry.h"
 
-namespace orvane::kernel::xboxkrnl {
-
-using system::X_KAPC;
-using system::X_KTHREAD;
-using system::X_LIST_ENTRY;
+namespace orvane::system {
 
 void brKeInitializeApc(X_KAPC* apc, uint32_t thread, uint32_t kernel_routine,
                        uint32_t rundown_routine, uint32_t normal_routine, uint8_t processor_mode,
@@ -27,7 +23,7 @@ void brKeInitializeApc(X_KAPC* apc, uint32_t thread, uint32_t kernel_routine,
 
 uint32_t brKeInsertQueueApc(X_KAPC* apc, uint32_t system_argument_1, uint32_t system_argument_2,
                             uint32_t, PPCContext* context, bool raise_level) {
-  const memory::Memory& memory = *system::kernel_state()->memory();
+  const memory::Memory& memory = *kernel_state()->memory();
   const uint32_t thread_address = apc->thread;
   X_KTHREAD& thread = *memory.TranslateVirtual<X_KTHREAD>(thread_address);
 
@@ -55,4 +51,4 @@ uint32_t brKeInsertQueueApc(X_KAPC* apc, uint32_t system_argument_1, uint32_t sy
   return may_insert;
 }
 
-}  // namespace orvane::kernel::xboxkrnl
+}  // namespace orvane::system

@@ -5,26 +5,23 @@
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/memory.h>
 
-namespace orvane::kernel::xboxkrnl {
+namespace orvane::system {
 namespace {
 
 constexpr uint8_t kDispatchLevel = 2;
 
 uint8_t& InterruptLevel(const PPCContext& context) {
   const auto pcr_address = static_cast<uint32_t>(context.r13);
-  return system::kernel_state()
-      ->memory()
-      ->TranslateVirtual<system::X_KPCR>(pcr_address)
-      ->current_irql;
+  return kernel_state()->memory()->TranslateVirtual<X_KPCR>(pcr_address)->current_irql;
 }
 
-int32_t* Word(system::X_KSPINLOCK* lock) {
+int32_t* Word(X_KSPINLOCK* lock) {
   return reinterpret_cast<int32_t*>(lock);
 }
 
 }  // namespace
 
-uint8_t brKeKfAcquireSpinLock(PPCContext* context, system::X_KSPINLOCK* lock, bool raise_level) {
+uint8_t brKeKfAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock, bool raise_level) {
   // Whoever held the lock may have been ended by the guest. Now and then the thread sleeps, where
   // it can be ended, too. Time tells when, since each yield lasts for long on a busy machine.
   constexpr uint64_t kYieldMilliseconds = 1;
@@ -48,10 +45,10 @@ uint8_t brKeKfAcquireSpinLock(PPCContext* context, system::X_KSPINLOCK* lock, bo
   return previous_level;
 }
 
-void brKeKfReleaseSpinLock(PPCContext* context, system::X_KSPINLOCK* lock, uint8_t previous_level,
+void brKeKfReleaseSpinLock(PPCContext* context, X_KSPINLOCK* lock, uint8_t previous_level,
                            bool restore_level) {
   atomic_store(0, Word(lock));
   if (restore_level && previous_level < kDispatchLevel) InterruptLevel(*context) = previous_level;
 }
 
-}  // namespace orvane::kernel::xboxkrnl
+}  // namespace orvane::system

@@ -254,11 +254,11 @@ void XThread::JoinProcess() {
   std::ranges::fill(record.process_types, process.process_type);
 
   PPCContext* const context = thread_state_->context();
-  const uint8_t level = kernel::xboxkrnl::brKeKfAcquireSpinLock(context, &process.thread_list_lock);
+  const uint8_t level = brKeKfAcquireSpinLock(context, &process.thread_list_lock);
   InsertBefore(*memory(), record.process + offsetof(X_KPROCESS, threads),
                guest_object() + offsetof(X_KTHREAD, process_entry));
   process.thread_count += 1;
-  kernel::xboxkrnl::brKeKfReleaseSpinLock(context, &process.thread_list_lock, level);
+  brKeKfReleaseSpinLock(context, &process.thread_list_lock, level);
 }
 
 void XThread::LeaveProcess(bool is_counted) {
@@ -266,11 +266,11 @@ void XThread::LeaveProcess(bool is_counted) {
   if (record.process == 0 || record.process_entry.flink == 0) return;
   X_KPROCESS& process = *memory()->TranslateVirtual<X_KPROCESS>(record.process);
   PPCContext* const context = thread_state_->context();
-  const uint8_t level = kernel::xboxkrnl::brKeKfAcquireSpinLock(context, &process.thread_list_lock);
+  const uint8_t level = brKeKfAcquireSpinLock(context, &process.thread_list_lock);
   RemoveEntry(*memory(), guest_object() + offsetof(X_KTHREAD, process_entry));
   record.process_entry = {};
   if (is_counted) process.thread_count -= 1;
-  kernel::xboxkrnl::brKeKfReleaseSpinLock(context, &process.thread_list_lock, level);
+  brKeKfReleaseSpinLock(context, &process.thread_list_lock, level);
 }
 
 // Work

@@ -13,16 +13,13 @@
 
 namespace orvane::system {
 
-using kernel::xboxkrnl::brKeInitializeApc;
-using kernel::xboxkrnl::brKeInsertQueueApc;
-
 // The lock of the thread's lists, taken by the thread itself.
 class XThread::ApcLock {
  public:
   explicit ApcLock(XThread* thread)
       : context_(thread->thread_state()->context()), lock_(&thread->guest_record()->apc_lock) {}
-  void lock() { level_ = kernel::xboxkrnl::brKeKfAcquireSpinLock(context_, lock_); }
-  void unlock() { kernel::xboxkrnl::brKeKfReleaseSpinLock(context_, lock_, level_); }
+  void lock() { level_ = brKeKfAcquireSpinLock(context_, lock_); }
+  void unlock() { brKeKfReleaseSpinLock(context_, lock_, level_); }
 
  private:
   PPCContext* const context_;

@@ -27,13 +27,13 @@ class XThreadApcTest : public testing::GuestThreadTest {
                           uint32_t normal_routine, uint8_t mode = X_KAPC::kUserMode) {
     uint32_t address = 0;
     auto* const apc = AllocateGuest<X_KAPC>(&address);
-    kernel::xboxkrnl::brKeInitializeApc(apc, thread.guest_object(), kernel_routine, rundown_routine,
-                                        normal_routine, mode, 0x11);
+    brKeInitializeApc(apc, thread.guest_object(), kernel_routine, rundown_routine, normal_routine,
+                      mode, 0x11);
     return address;
   }
   static uint32_t Insert(XThread& thread, uint32_t apc) {
-    return kernel::xboxkrnl::brKeInsertQueueApc(memory().TranslateVirtual<X_KAPC>(apc), 0x22, 0x33,
-                                                0, thread.thread_state()->context());
+    return brKeInsertQueueApc(memory().TranslateVirtual<X_KAPC>(apc), 0x22, 0x33, 0,
+                              thread.thread_state()->context());
   }
 };
 

@@ -1,4 +1,4 @@
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/platform/clock.h>
 #include <orvane/system/xthread.h>
 

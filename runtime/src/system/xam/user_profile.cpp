@@ -1,4 +1,5 @@
 #include <fmt/core.h>
+#include <orvane/core/cvar.h>
 #include <orvane/core/file_replacement.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/filesystem.h>

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 #include <orvane/system/xam/user_profile.h>
 
 #include "testing/running_title.h"

@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <algorithm>
 #include <atomic>
 #include <cmath>

@@ -1,5 +1,6 @@
 #include <d3d12sdklayers.h>
 #include <dxgidebug.h>
+#include <orvane/core/cvar.h>
 #include <orvane/core/fatal_error.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/string.h>

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
 #include <orvane/ui/renderdoc_api.h>
 

@@ -1,5 +1,6 @@
 #include "ui/d3d12/swap_chain.h"
 
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/ui/d3d12/d3d12_presenter.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>

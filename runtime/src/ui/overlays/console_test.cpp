@@ -1,5 +1,6 @@
 #include "ui/overlays/console.h"
 
+#include <orvane/core/cvar.h>
 #include <orvane/ui/overlays/console_dialog.h>
 #include <spdlog/logger.h>
 

@@ -1,5 +1,6 @@
 #include "ui/overlays/setting_editors.h"
 
+#include <orvane/core/cvar.h>
 #include <orvane/ui/imgui_names.h>
 #include <orvane/ui/key_bindings.h>
 

@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/core/cvar_sources.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/ui/imgui_names.h>

@@ -1,5 +1,6 @@
 #include "ui/overlays/settings_model.h"
 
+#include <orvane/core/cvar.h>
 #include <orvane/platform/string.h>
 
 #include <algorithm>

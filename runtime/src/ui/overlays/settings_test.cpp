@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/ui/key_bindings.h>
 #include <orvane/ui/overlays/settings_dialog.h>
 

@@ -1,4 +1,5 @@
 // Place, size and state of a real window, as the X server has them.
+#include <orvane/core/cvar.h>
 #include "ui/win32/testing/desktop_window_test.h"
 #include "user/rectangles.h"
 

@@ -1,4 +1,5 @@
-#include <orvane/ui/video_mode.h>
+#include <orvane/core/cvar.h>
+#include <orvane/ui/resolution_setting.h>
 
 #include <algorithm>
 #include <charconv>

@@ -1,5 +1,6 @@
 // The window's configuration variables, and the size that it starts with.
-#include <orvane/ui/video_mode.h>
+#include <orvane/core/cvar.h>
+#include <orvane/ui/resolution_setting.h>
 #include <orvane/ui/window.h>
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
-#include <orvane/ui/video_mode.h>
+#include <orvane/core/cvar.h>
+#include <orvane/ui/resolution_setting.h>
 
 #include "ui/win32/testing/recorded_window.h"
 

@@ -2,7 +2,7 @@
 // functions read the register file, their arguments and `half_pixel_offset`, on any thread.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/graphics/registers/register_file.h>
 
 #include <array>

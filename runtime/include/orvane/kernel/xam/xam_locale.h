@@ -1,7 +1,7 @@
 // Where the user lives, and where the game may be played. Any thread.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 
 #include <cstdint>
 

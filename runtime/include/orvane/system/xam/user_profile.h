@@ -3,7 +3,7 @@
 // thread may call any operation.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/platform/byte_stream.h>
 #include <orvane/system/xam/user_data.h>
 

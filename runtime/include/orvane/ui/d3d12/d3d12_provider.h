@@ -6,7 +6,7 @@
 #include <DXProgrammableCapture.h>
 #include <d3dcompiler.h>
 #include <dxcapi.h>
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/platform/dynamic_library.h>
 #include <orvane/ui/d3d12/d3d12_api.h>
 #include <orvane/ui/graphics_provider.h>

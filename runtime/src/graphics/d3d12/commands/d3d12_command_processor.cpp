@@ -1,4 +1,5 @@
 // What the guest asks for, and the life of submissions and frames, passed on to those concerned.
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/d3d12/commands/d3d12_command_processor.h>
 
 #include <orvane/graphics/d3d12/deferred_command_list.h>

@@ -1,4 +1,5 @@
 // What the backend consists of, in the order in which it is made and unmade.
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/d3d12/commands/d3d12_command_processor.h>
 
 #include <orvane/graphics/debug_markers.h>

@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/graphics/d3d12/pipeline/pipeline_cache.h>
 #include <orvane/graphics/flags.h>

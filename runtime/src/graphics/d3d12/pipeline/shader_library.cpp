@@ -1,5 +1,6 @@
 #include "shader_library.h"
 
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/graphics/flags.h>
 #include <orvane/platform/filesystem.h>

@@ -1,5 +1,6 @@
 #include "choose_path.h"
 
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/graphics/flags.h>
 

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/d3d12/deferred_command_list.h>
 
 #include <cmath>

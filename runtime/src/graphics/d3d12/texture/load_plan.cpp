@@ -1,5 +1,6 @@
 #include "graphics/d3d12/texture/load_plan.h"
 
+#include <orvane/core/cvar.h>
 #include <orvane/platform/bits.h>
 
 #include <algorithm>

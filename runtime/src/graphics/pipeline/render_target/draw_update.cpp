@@ -1,5 +1,6 @@
 // Which render targets a draw uses, and how many tiles each of them may reach. Runs for every draw,
 // and allocates nothing unless targets are new or tiles change their owner.
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/graphics/pipeline/render_target/render_target_cache.h>
 #include <orvane/graphics/util/draw_extent_estimator.h>

@@ -1,4 +1,5 @@
 // The render targets themselves, and who owns which tiles.
+#include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/graphics/pipeline/render_target/render_target_cache.h>
 #include <orvane/graphics/util/draw_extent_estimator.h>

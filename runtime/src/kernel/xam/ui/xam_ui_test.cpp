@@ -1,4 +1,5 @@
 // Prompts from the game's threads, answered by key and mouse messages to the window.
+#include <orvane/core/cvar.h>
 #include <orvane/kernel/kernel_setup.h>
 #include <orvane/system/runtime.h>
 #include <spdlog/sinks/basic_file_sink.h>

@@ -1,7 +1,7 @@
 // The console has four places for players. The first is always signed in, the others never are.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/system/xam/user_profile.h>
 
 #include "kernel/xam/export_support.h"

@@ -1,6 +1,7 @@
 // Who is signed in, and what they may do. The exports differ in what they answer for the other
 // user indices, and games may count on each of these answers.
 #include <kernel/export_stubs.h>
+#include <orvane/core/cvar.h>
 #include <orvane/platform/lossy_text.h>
 #include <orvane/system/xnotify_listener.h>
 

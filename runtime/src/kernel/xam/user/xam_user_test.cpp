@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/kernel/xam/achievements.h>
 
 #include "kernel/xam/testing/xam_test.h"

@@ -3,6 +3,7 @@
 
 #include <compat/device.h>
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 
 #include "testing/strict_device.h"
 #include "ui/d3d12/testing/frame_source.h"

@@ -7,7 +7,7 @@
 // a draw reaches a tile through another key than the draws before it, and so needs a barrier.
 #pragma once
 
-#include <orvane/core/cvar.h>
+#include <orvane/core/cvar_declare.h>
 #include <orvane/graphics/pipeline/render_target/edram_ownership.h>
 #include <orvane/graphics/pipeline/render_target/tile_rectangles.h>
 #include <orvane/graphics/util/resolve_info.h>

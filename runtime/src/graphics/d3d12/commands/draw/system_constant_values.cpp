@@ -1,5 +1,6 @@
 #include "graphics/d3d12/commands/draw/system_constant_values.h"
 
+#include <orvane/core/cvar.h>
 #include <orvane/graphics/pipeline/render_target/render_target_cache.h>
 #include <orvane/graphics/pipeline/texture/texture_cache.h>
 #include <orvane/platform/bits.h>

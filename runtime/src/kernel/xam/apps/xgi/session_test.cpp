@@ -1,3 +1,4 @@
+#include <orvane/core/cvar.h>
 #include <orvane/kernel/xam/lan_leaderboard.h>
 
 #include <random>

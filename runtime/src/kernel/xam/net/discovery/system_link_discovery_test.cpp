@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 
 #include "kernel/xam/net/discovery/peer_table.h"
 #include "kernel/xam/net/testing/loopback_link.h"

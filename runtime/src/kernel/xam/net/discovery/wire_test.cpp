@@ -1,5 +1,6 @@
 // What goes over the wire, and which wire.
 #include <gmock/gmock.h>
+#include <orvane/core/cvar.h>
 
 #include "kernel/xam/net/testing/loopback_link.h"
 #include "kernel/xam/net/testing/python_peer.h"
