@@ -8,13 +8,14 @@
 
 #include "coverage_model.h"
 #include "test_shaders.h"
+#include "testing/same_elements.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
 
 constexpr uint32_t kSize = 100;
 
-class DrawingTest : public testing::TestWithParam<int> {
+class DrawingTest : public ::testing::TestWithParam<int> {
  protected:
   DrawingTest() { device_.SetConstants(Floats({kSize, kSize})); }
 
@@ -73,7 +74,7 @@ TEST_P(DrawingTest, RectanglesThroughAGeometryShader) {
                .pixel = color_shader_,
                .geometry = geometry_shader,
                .vertex_count = static_cast<uint32_t>(vertices.size())});
-  EXPECT_EQ(canvas.Pixels(), expected);
+  EXPECT_TRUE(testing::SameElements(canvas.Pixels(), expected));
 }
 
 TEST_P(DrawingTest, BlendedPrimitivesInOrder) {
@@ -117,7 +118,7 @@ TEST_P(DrawingTest, BlendedPrimitivesInOrder) {
                      .BlendOpAlpha = D3D12_BLEND_OP_ADD,
                      .RenderTargetWriteMask = D3D12_COLOR_WRITE_ENABLE_ALL};
                }});
-  EXPECT_EQ(canvas.Pixels(), expected);
+  EXPECT_TRUE(testing::SameElements(canvas.Pixels(), expected));
 }
 
 // Blocks that are covered whole have a way of their own, which any depth test closes.
@@ -290,7 +291,7 @@ TEST_P(DrawingTest, ClipAndCullDistances) {
     for (uint32_t i = 0; i < expected.size(); ++i) {
       if (i % kSize >= test.first_column) expected[i] = 0xFFFFFFFF;
     }
-    EXPECT_EQ(canvas.Pixels(), expected);
+    EXPECT_TRUE(testing::SameElements(canvas.Pixels(), expected));
   }
 }
 
@@ -432,7 +433,7 @@ TEST_P(DrawingTest, StripsWithCuts) {
     expected[i / 10 * kSize + i % 10] = 0xFFFFFFFF;
     expected[(i / 10 + 20) * kSize + i % 10 + 20] = 0xFFFFFFFF;
   }
-  EXPECT_EQ(canvas.Pixels(), expected);
+  EXPECT_TRUE(testing::SameElements(canvas.Pixels(), expected));
 }
 
 TEST_P(DrawingTest, ComputeShaderWritesTexture) {
@@ -461,7 +462,7 @@ TEST_P(DrawingTest, ComputeShaderWritesTexture) {
   EXPECT_EQ(device_.Download(texture_resource.Get()), expected);
 }
 
-INSTANTIATE_TEST_SUITE_P(Workers, DrawingTest, testing::Values(1, 0));
+INSTANTIATE_TEST_SUITE_P(Workers, DrawingTest, ::testing::Values(1, 0));
 
 }  // namespace
 }  // namespace orvane::graphics::d3d12

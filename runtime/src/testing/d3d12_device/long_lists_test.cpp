@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "test_shaders.h"
+#include "testing/same_elements.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -109,7 +110,7 @@ TEST(LongLists, LetOthersInBetween) {
     });
     const std::vector<uint32_t> pixels = draw(count);
     is_drawn = true;
-    EXPECT_EQ(pixels, expected);
+    EXPECT_TRUE(testing::SameElements(pixels, expected));
   }
 }
 

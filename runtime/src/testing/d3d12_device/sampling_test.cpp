@@ -7,6 +7,7 @@
 #include <random>
 
 #include "test_shaders.h"
+#include "testing/same_elements.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -169,7 +170,7 @@ void CompareWithModel(TestDevice& device, const TestTexture& texture,
   }
 }
 
-class SamplingTest : public testing::TestWithParam<int> {
+class SamplingTest : public ::testing::TestWithParam<int> {
  protected:
   TestDevice device_{GetParam()};
   TestTexture texture_{device_};
@@ -190,8 +191,8 @@ TEST_P(SamplingTest, FiltersAndAddressModes) {
           static_cast<D3D12_FILTER>(filter), static_cast<D3D12_TEXTURE_ADDRESS_MODE>(mode));
       std::copy_n(kBorder, 4, sampler.BorderColor);
       for (const Placement& placement : kPlacements) {
-        SCOPED_TRACE(testing::Message() << "filter " << filter << " mode " << mode << " lod "
-                                        << placement.lod << " from " << placement.start_x);
+        SCOPED_TRACE(::testing::Message() << "filter " << filter << " mode " << mode << " lod "
+                                          << placement.lod << " from " << placement.start_x);
         CompareWithModel(device_, texture_, sampler, placement, false, placement.lod);
       }
     }
@@ -272,10 +273,10 @@ TEST_P(SamplingTest, OwnSizeIsExact) {
   canvas.Draw({.vertex = vertex_shader, .pixel = pixel_shader, .vertex_count = 3});
   std::vector<uint32_t> expected(kSize * kSize);
   std::memcpy(expected.data(), texels.data(), texels.size());
-  EXPECT_EQ(canvas.Pixels(), expected);
+  EXPECT_TRUE(testing::SameElements(canvas.Pixels(), expected));
 }
 
-INSTANTIATE_TEST_SUITE_P(Workers, SamplingTest, testing::Values(1, 0));
+INSTANTIATE_TEST_SUITE_P(Workers, SamplingTest, ::testing::Values(1, 0));
 
 }  // namespace
 }  // namespace orvane::graphics::d3d12

@@ -8,6 +8,7 @@
 
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
+#include "testing/same_elements.h"
 #include "ui/d3d12/testing/presentation_test.h"
 #include "ui/presenter/paint_flow.h"
 #include "user/display.h"
@@ -17,7 +18,6 @@ namespace orvane::ui::d3d12 {
 namespace {
 
 using namespace orvane::testing;
-using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::Pair;
 
@@ -69,11 +69,11 @@ using D3D12PresenterTest = PresentationTest;
 TEST_F(D3D12PresenterTest, ShowsBlackWithoutAFrame) {
   CapturedImage image;
   EXPECT_FALSE(presenter_->CaptureGuestOutput(image));
-  EXPECT_EQ(Shown().pixels, std::vector(64 * 48, kOpaque));
+  EXPECT_TRUE(orvane::testing::SameElements(Shown().pixels, std::vector(64 * 48, kOpaque)));
   source_.Publish(*presenter_, Plain(64, 48, 0x123456));
-  EXPECT_THAT(Shown().pixels, Each(0xFF123456));
+  EXPECT_TRUE(orvane::testing::AllElementsAre(Shown().pixels, 0xFF123456));
   source_.Publish(*presenter_, {});
-  EXPECT_THAT(Shown().pixels, Each(kOpaque));
+  EXPECT_TRUE(orvane::testing::AllElementsAre(Shown().pixels, kOpaque));
   EXPECT_FALSE(presenter_->CaptureGuestOutput(image));
 }
 
@@ -161,7 +161,7 @@ TEST_F(D3D12PresenterTest, DrawersMayResizeCaptureAndClose) {
     Resize(window_.hwnd(), 30, 30);
   });
   presenter_->AddUIDrawerFromUIThread(&drawer, 0);
-  EXPECT_EQ(Shown().pixels, std::vector(30 * 30, 0xFF808080));
+  EXPECT_TRUE(orvane::testing::SameElements(Shown().pixels, std::vector(30 * 30, 0xFF808080)));
   drawer.draw = [&](auto&) { window_->SendCloseRequest(); };
   presenter_->RequestUIPaintFromUIThread();
   DispatchAllPaints();

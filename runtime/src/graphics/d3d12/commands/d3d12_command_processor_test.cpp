@@ -8,6 +8,7 @@
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/testing/trace_reader.h"
 #include "testing/captured_log.h"
+#include "testing/same_elements.h"
 #include "testing/temp_folder.h"
 
 namespace orvane::graphics::d3d12 {
@@ -104,7 +105,7 @@ TEST(D3D12CommandProcessor, MakesDoWithWhatTheDeviceHas) {
                 .DrawVertices(Box({0, 0, 64, 64}, {0, 0, 1, 1}), kBoxes)
                 .Resolve(frame)
                 .Swap(frame));
-    EXPECT_THAT(gpu.Presented().pixels, ::testing::Each(0xFFFF0000)) << row.description;
+    EXPECT_TRUE(testing::AllElementsAre(gpu.Presented().pixels, 0xFFFF0000)) << row.description;
   }
 }
 
@@ -178,7 +179,7 @@ TEST(D3D12CommandProcessor, WithStoredPipelinesTheFirstFrameIsWhole) {
                 .Swap(frame));
     gpu.Settle();
     if (is_second_run) {
-      EXPECT_THAT(gpu.Presented().pixels, ::testing::Each(0xFF123456));
+      EXPECT_TRUE(testing::AllElementsAre(gpu.Presented().pixels, 0xFF123456));
     }
   }
 }

@@ -11,6 +11,7 @@
 #include "graphics/primitives/testing/assemble.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
+#include "testing/same_elements.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -48,8 +49,8 @@ TEST_P(Draws, ATriangleReachesThePresenter) {
   scene.DrawVertices(
       {{{-1, 1, 0, 1}, kRedValue}, {{1, 1, 0, 1}, kRedValue}, {{-1, 0, 0, 1}, kRedValue}});
   const auto expected = Paint([](int x, int y) { return x + 2 * y + 1.5 < 64 ? kRed : kBlack; });
-  EXPECT_EQ(Finish(scene), expected);
-  EXPECT_EQ(gpu.Presented().pixels, expected);
+  EXPECT_TRUE(testing::SameElements(Finish(scene), expected));
+  EXPECT_TRUE(testing::SameElements(gpu.Presented().pixels, expected));
 }
 
 TEST_P(Draws, EveryKindOfPrimitiveCoversItsSquare) {
@@ -251,7 +252,7 @@ TEST_P(Draws, BothStagesMaySampleEverySlotInSeveralWays) {
       .SetConstants(ShaderType::kVertex, 0, {{kPart, kPart, kPart, kPart}, {}})
       .SetConstants(ShaderType::kPixel, 0, {{kPart, kPart, kPart, kPart}, {}})
       .DrawVertices(Box({0, 0, 64, 64}, {}), kBoxes);
-  EXPECT_THAT(Finish(scene), ::testing::Each(0x7FFFFFFF));
+  EXPECT_TRUE(testing::AllElementsAre(Finish(scene), 0x7FFFFFFF));
 }
 
 TEST_P(Draws, VerticesRewrittenInPlaceAreDrawnInTheSameFrameAndTheNext) {

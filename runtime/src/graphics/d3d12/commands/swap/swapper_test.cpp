@@ -7,12 +7,12 @@
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "testing/captured_log.h"
+#include "testing/same_elements.h"
 #include "testing/temp_folder.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
 
-using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
@@ -53,14 +53,14 @@ TEST(Swap, EachFrameGoesThroughTheRampOfItsFormat) {
       const std::array<uint16_t, 3> entries[] = {
           {}, {uint16_t(1023 * frame), 1, 1}, {1, 341, 1}, {1, 1, 682}};
       gpu.Run(gpu.NewStream().SetGammaTable(entries).Swap(bytes));
-      EXPECT_THAT(gpu.Presented().pixels, Each(0xFFAA5500 + 255 * frame));
+      EXPECT_TRUE(testing::AllElementsAre(gpu.Presented().pixels, 0xFFAA5500 + 255 * frame));
 
       const auto third = static_cast<uint16_t>(341 << 6);
       const std::array<cmd::Stream::GammaPiece, 3> pieces[] = {
           {{{0, uint16_t(2 * third * frame)}}},
           {{{}, {third, third}, {third, uint16_t(2 * third)}}}};
       gpu.Run(gpu.NewStream().SetGammaPieces(pieces).Swap(ten_bits));
-      EXPECT_THAT(gpu.Presented().pixels, Each(0xFFAA5500 + 0x55 * frame));
+      EXPECT_TRUE(testing::AllElementsAre(gpu.Presented().pixels, 0xFFAA5500 + 0x55 * frame));
     }
   }
 }
@@ -104,7 +104,8 @@ TEST(Swap, WithTooFewDescriptorsThePictureBeforeStays) {
   // From two on they would do for the gamma pass alone.
   for (uint32_t free_count = 0; free_count <= 5; ++free_count) {
     gpu.Run(gpu.NewStream().Swap(green));
-    EXPECT_THAT(gpu.Presented().pixels, Each(free_count < 5 ? 0xFF0000FF : 0xFF00FF00));
+    EXPECT_TRUE(
+        testing::AllElementsAre(gpu.Presented().pixels, free_count < 5 ? 0xFF0000FF : 0xFF00FF00));
     EXPECT_FALSE(gpu.backend().frame_open());
     gpu.backend().ReleaseBindlessViewDescriptor(taken[free_count]);
   }
