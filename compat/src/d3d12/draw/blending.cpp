@@ -50,7 +50,8 @@ Blending::Blending(const D3D12_RENDER_TARGET_BLEND_DESC& description,
     : is_limited(numbers == Numbers::kUnorm || numbers == Numbers::kSnorm),
       lowest(numbers == Numbers::kSnorm ? -1.0f : 0.0f) {
   for (size_t i = 0; i < factor.size(); ++i) {
-    constant[i] = is_limited ? std::clamp(factor[i], lowest, 1.0f) : factor[i];
+    // In this order, NaN becomes the lowest number.
+    constant[i] = is_limited ? std::min(std::max(lowest, factor[i]), 1.0f) : factor[i];
   }
   for (int i = 0; i < kAlpha; ++i) {
     equations[i] = {FactorOf(description.SrcBlend, i), FactorOf(description.DestBlend, i),

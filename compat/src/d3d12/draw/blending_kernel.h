@@ -39,8 +39,8 @@ inline void Blend(const Blending& blending, const Lanes* source, LaneMask lanes,
   ForEachPart(lanes, [&](int part) {
     for (int i = 0; i < 4; ++i) {
       const Floats value = Load<Floats>(source[i], part);
-      // NaN stays.
-      const Floats limited = RawMin(Broadcast(1.0f), RawMax(Broadcast(blending.lowest), value));
+      // NaN becomes the lowest number.
+      const Floats limited = RawMin(RawMax(value, Broadcast(blending.lowest)), Broadcast(1.0f));
       terms[Blending::kSource + i] = blending.is_limited ? limited : value;
       terms[Blending::kOld + i] = Load<Floats>(colors[i], part);
     }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <random>
 #include <string>
 
@@ -356,6 +357,47 @@ TEST_P(TargetsTest, BlendFactorsAreLimited) {
                    }});
   // 0.2, 0, 0.3 and 0.8.
   EXPECT_EQ(canvas.Pixels()[0], 0xCC4D0033);
+}
+
+// So a transparent picture whose alpha went wrong leaves no black spots.
+TEST_P(TargetsTest, NansAreBlendedAsTheLowestNumber) {
+  constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
+  constexpr float kOld[4] = {0.2f, 0.4f, 0.6f, 0.8f};
+  const struct {
+    int line;
+    std::array<float, 4> color;
+    D3D12_BLEND source;
+    D3D12_BLEND old;
+    uint32_t expected;
+  } cases[] = {
+      {__LINE__, {1, 1, 1, kNan}, D3D12_BLEND_SRC_ALPHA, D3D12_BLEND_INV_SRC_ALPHA, 0xCC996633},
+      {__LINE__, {kNan, 0, 1, 0}, D3D12_BLEND_ONE, D3D12_BLEND_ONE, 0xCCFF6633},
+      {__LINE__, {1, 1, 1, 1}, D3D12_BLEND_BLEND_FACTOR, D3D12_BLEND_ONE, 0xCC996633},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.line);
+    const Resource buffer = CreateVertices(device_, Square(0, c.color));
+    Canvas canvas(device_, kSize, kSize);
+    canvas.Draw({.vertex = vertex_shader_,
+                 .pixel = color_shader_,
+                 .vertex_count = 3,
+                 .change =
+                     [&](D3D12_GRAPHICS_PIPELINE_STATE_DESC& description) {
+                       D3D12_RENDER_TARGET_BLEND_DESC& blend =
+                           description.BlendState.RenderTarget[0];
+                       blend.BlendEnable = TRUE;
+                       blend.SrcBlend = blend.SrcBlendAlpha = c.source;
+                       blend.DestBlend = blend.DestBlendAlpha = c.old;
+                       blend.BlendOp = blend.BlendOpAlpha = D3D12_BLEND_OP_ADD;
+                     },
+                 .before =
+                     [&](ID3D12GraphicsCommandList& list) {
+                       constexpr float kFactor[4] = {kNan, kNan, kNan, kNan};
+                       list.OMSetBlendFactor(kFactor);
+                       list.ClearRenderTargetView(canvas.view(), kOld, 0, nullptr);
+                     }});
+    EXPECT_EQ(canvas.Pixels()[0], c.expected);
+  }
 }
 
 TEST_P(TargetsTest, BlendFactorsAndOperations) {

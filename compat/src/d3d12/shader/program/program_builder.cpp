@@ -73,9 +73,9 @@ bool ProgramBuilder::Build() {
   Meet();
   Word(OperationWord(Operation::kEnd));
   program_.uniform_code.push_back(OperationWord(Operation::kEnd));
-  program_.declarations = source_;
-  program_.declarations.instructions = {};
-  program_.declarations.phases = {};
+  source_.instructions = {};
+  source_.phases = {};
+  program_.declarations = std::move(source_);
   program_.code.shrink_to_fit();
   return true;
 }

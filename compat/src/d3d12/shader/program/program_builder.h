@@ -15,7 +15,7 @@ namespace compat::shader {
 
 class ProgramBuilder {
  public:
-  // Takes out of the code what has no effect.
+  // Build uses the source up: the program gets its declarations.
   ProgramBuilder(ShaderCode& source, Program& program, std::string& error);
 
   bool Build();
@@ -173,7 +173,7 @@ class ProgramBuilder {
   void BuildJump(const Instruction& instruction);
   void BuildReturn(const Instruction& instruction);
 
-  const ShaderCode& source_;
+  ShaderCode& source_;
   const Lifetimes lifetimes_;
   Program& program_;
   std::string& error_;

@@ -1,5 +1,8 @@
+// What a new shader costs before it can draw: the analysis, the translation, and what the device on
+// the processor does to decode the result.
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
+#include <compat/shader.h>
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
 #include <benchmark/benchmark.h>
@@ -57,34 +60,46 @@ void BM_AnalyzeVertexShader(benchmark::State& state) {
 }
 BENCHMARK(BM_AnalyzeVertexShader);
 
-void Translate(benchmark::State& state, Shader& shader, uint64_t modification) {
+enum class Step { kTranslate, kDecode };
+
+void Measure(benchmark::State& state, Step step, Shader& shader, uint64_t modification) {
   DxbcShaderTranslator translator(0, true, true, false, true, 1, 1);
-  size_t size = 0;
-  for (auto _ : state) {
+  std::vector<uint8_t> container;
+  const auto translate = [&] {
     Shader::Translation& translation = *shader.GetOrCreateTranslation(modification);
     if (!translator.TranslateAnalyzedShader(translation)) state.SkipWithError("Not valid");
-    size = translation.translated_binary().size();
+    container = translation.translated_binary();
     shader.DestroyTranslation(modification);
+  };
+  translate();
+  for (auto _ : state) {
+    if (step == Step::kTranslate) {
+      translate();
+    } else if (!compat::ShaderRunner(container).error().empty()) {
+      state.SkipWithError("Not decoded");
+    }
   }
   state.SetItemsProcessed(state.iterations());
-  state.counters["bytes"] = static_cast<double>(size);
+  state.counters["bytes"] = static_cast<double>(container.size());
 }
 
-// What every translation costs besides its instructions.
-void BM_TranslateEmptyShader(benchmark::State& state) {
+// What every shader costs besides its instructions.
+void EmptyShader(benchmark::State& state, Step step) {
   AssembledShader shader(ShaderType::kVertex, {ExecEnd()});
-  Translate(state, shader, VertexShaderModification{.interpolator_mask = 0b11}.bits());
+  Measure(state, step, shader, VertexShaderModification{.interpolator_mask = 0b11}.bits());
 }
-BENCHMARK(BM_TranslateEmptyShader);
+BENCHMARK_CAPTURE(EmptyShader, translate, Step::kTranslate);
+BENCHMARK_CAPTURE(EmptyShader, decode, Step::kDecode);
 
-void BM_TranslateVertexShader(benchmark::State& state) {
+void VertexShader(benchmark::State& state, Step step) {
   AssembledShader shader(ShaderType::kVertex, MakeVertexShader());
-  Translate(state, shader, VertexShaderModification{.interpolator_mask = 0b11}.bits());
+  Measure(state, step, shader, VertexShaderModification{.interpolator_mask = 0b11}.bits());
 }
-BENCHMARK(BM_TranslateVertexShader);
+BENCHMARK_CAPTURE(VertexShader, translate, Step::kTranslate);
+BENCHMARK_CAPTURE(VertexShader, decode, Step::kDecode);
 
-// And what it takes to write so many colors and depth into the embedded framebuffer.
-void BM_TranslateInterlockPixelShader(benchmark::State& state) {
+// With what it takes to write so many colors and depth into the embedded framebuffer.
+void InterlockPixelShader(benchmark::State& state, Step step) {
   const auto color_count = static_cast<uint32_t>(state.range(0));
   std::vector<Instruction> block;
   for (uint32_t i = 0; i < kInstructionCount - color_count; ++i) {
@@ -95,9 +110,10 @@ void BM_TranslateInterlockPixelShader(benchmark::State& state) {
   }
   AssembledShader shader(ShaderType::kPixel,
                          {Alloc(AllocKind::kInterpolators), ExecEnd(std::move(block))});
-  Translate(state, shader, PixelShaderModification{.interpolator_mask = 0b11}.bits());
+  Measure(state, step, shader, PixelShaderModification{.interpolator_mask = 0b11}.bits());
 }
-BENCHMARK(BM_TranslateInterlockPixelShader)->Arg(1)->Arg(4);
+BENCHMARK_CAPTURE(InterlockPixelShader, translate, Step::kTranslate)->Arg(1)->Arg(4);
+BENCHMARK_CAPTURE(InterlockPixelShader, decode, Step::kDecode)->Arg(1)->Arg(4);
 
 }  // namespace
 }  // namespace orvane::graphics
