@@ -192,11 +192,13 @@ void DescribeDestMemory(const RegisterFile& registers, const Region& region, Res
   coordinates.y_offset_div_8 = region.y.first % y_period / kResolveAlignment;
   info.copy_dest_base = address(x_period, y_period, 0);
 
+  // A destination has room for whole tiles.
+  const uint32_t right = AlignUp(region.x.end, kTextureTileSize);
+  const uint32_t bottom = AlignUp(region.y.end, kTextureTileSize);
   const uint32_t end =
-      dest.is_3d
-          ? texture_util::GetTiledAddressUpperBound3D(region.x.end, region.y.end, dest.slice + 1u,
-                                                      pitch, height, size_log2)
-          : texture_util::GetTiledAddressUpperBound2D(region.x.end, region.y.end, pitch, size_log2);
+      dest.is_3d ? texture_util::GetTiledAddressUpperBound3D(right, bottom, dest.slice + 1u, pitch,
+                                                             height, size_log2)
+                 : texture_util::GetTiledAddressUpperBound2D(right, bottom, pitch, size_log2);
   info.copy_dest_extent_start = address(kTextureTileSize, kTextureTileSize, dest.slice & 3);
   info.copy_dest_extent_length = base + end - info.copy_dest_extent_start;
 }

@@ -32,37 +32,31 @@ uint32_t TileOf(int32_t coordinate, int size_log2) {
   return static_cast<uint32_t>(coordinate >> size_log2);
 }
 
-// The end of the last group of tiles that the blocks touch.
-uint32_t GetEndOfTiles3D(uint32_t right, uint32_t bottom, uint32_t back, uint32_t pitch,
-                         uint32_t height, uint32_t bytes_per_block_log2) {
-  const uint32_t slab = TileOf(static_cast<int32_t>(back - 1), 2);
-  const uint32_t row = TileRowsPerSlice(height) * slab + ((bottom - 1) >> 5) * 2;
-  const uint32_t tile = row * TilesPerRow(pitch) + TileOf(static_cast<int32_t>(right - 1), 5);
-  const uint32_t count = tile << (bytes_per_block_log2 + 6);
-  const uint32_t start = (count & ~0x7Fu) << 5 | (count & 0x40) << 4 | (slab & 1 ? 0x880 : 0);
-  const uint32_t tiles = TilesPerRow(pitch);
-  if (bytes_per_block_log2 == 0) return start + (tiles >> 1 << 12) + ((tiles & 1) << 10) + 0xC00;
-  return start + ((tiles + 1) << (11 + bytes_per_block_log2));
+// Setting a bit of a coordinate moves its block further on. So the last block is at a number below
+// the limit to which no bit can be added: below 0b1101, that is 0b1100, 0b1011 or 0b0111. Only the
+// bits that are added up to choose the bank may do the opposite, and are tried both ways.
+template <typename Visit>
+void ForEachLatePlace(uint32_t limit, uint32_t bank_bit, Visit visit) {
+  for (; limit; limit &= limit - 1) {
+    const uint32_t last = limit - 1;
+    visit(static_cast<int32_t>(last));
+    if (last & bank_bit) visit(static_cast<int32_t>(last & ~bank_bit));
+  }
 }
 
-// The block that lies last is in one of the last two tiles of each axis. Offsets grow with x within
-// eight blocks and with z within four, so only the last of those are looked at.
-uint32_t GetEndOfBlocks3D(uint32_t right, uint32_t bottom, uint32_t back, uint32_t pitch,
-                          uint32_t height, uint32_t bytes_per_block_log2) {
-  const auto last_of = [](uint32_t limit) { return static_cast<int32_t>(limit - 1); };
-  const auto tile_before = [](int32_t last, int32_t size) {
-    return last < size ? 0 : (last / size - 1) * size;
-  };
-  const int32_t last_x = last_of(right), last_y = last_of(bottom), last_z = last_of(back);
+// Where the last of these blocks ends, with the offsets that the function gives.
+template <typename Offset>
+uint32_t GetEndOfBlocks(uint32_t right, uint32_t bottom, uint32_t back,
+                        uint32_t bytes_per_block_log2, Offset offset) {
+  constexpr uint32_t kColumnBankBit = 16, kRowBankBit = 8, kSliceBankBit = 4;
+  if (right == 0 || bottom == 0 || back == 0) return 0;
   uint32_t last_offset = 0;
-  for (int32_t z = last_z; z >= tile_before(last_z, 4); z = (z & ~3) - 1) {
-    for (int32_t y = last_y; y >= tile_before(last_y, 16); --y) {
-      for (int32_t x = last_x; x >= tile_before(last_x, 32); x = (x & ~7) - 1) {
-        last_offset =
-            std::max(last_offset, GetTiledOffset3D(x, y, z, pitch, height, bytes_per_block_log2));
-      }
-    }
-  }
+  ForEachLatePlace(back, kSliceBankBit, [&](int32_t z) {
+    ForEachLatePlace(bottom, kRowBankBit, [&](int32_t y) {
+      ForEachLatePlace(right, kColumnBankBit,
+                       [&](int32_t x) { last_offset = std::max(last_offset, offset(x, y, z)); });
+    });
+  });
   return last_offset + (1u << bytes_per_block_log2);
 }
 
@@ -94,23 +88,17 @@ uint32_t GetTiledOffset3D(int32_t x, int32_t y, int32_t z, uint32_t pitch, uint3
 
 uint32_t GetTiledAddressUpperBound2D(uint32_t right, uint32_t bottom, uint32_t pitch,
                                      uint32_t bytes_per_block_log2) {
-  if (right == 0 || bottom == 0) return 0;
-  const uint32_t tile = TileOf(static_cast<int32_t>(bottom - 1), 5) * TilesPerRow(pitch) +
-                        TileOf(static_cast<int32_t>(right - 1), 5);
-  // Tiles of less than 4 KiB are woven into each other, and reach further than their size.
-  constexpr uint32_t kSmallTileReach[] = {0xA00, 0xC00};
-  const uint32_t reach = bytes_per_block_log2 < std::size(kSmallTileReach)
-                             ? kSmallTileReach[bytes_per_block_log2]
-                             : 0x400u << bytes_per_block_log2;
-  return Spread(tile << (bytes_per_block_log2 + 7)) + reach;
+  return GetEndOfBlocks(right, bottom, 1, bytes_per_block_log2, [&](int32_t x, int32_t y, int32_t) {
+    return GetTiledOffset2D(x, y, pitch, bytes_per_block_log2);
+  });
 }
 
 uint32_t GetTiledAddressUpperBound3D(uint32_t right, uint32_t bottom, uint32_t back, uint32_t pitch,
                                      uint32_t height, uint32_t bytes_per_block_log2) {
-  if (right == 0 || bottom == 0 || back == 0) return 0;
-  // Tiles of single bytes are woven into the next ones, which the first does not always see.
-  return std::max(GetEndOfTiles3D(right, bottom, back, pitch, height, bytes_per_block_log2),
-                  GetEndOfBlocks3D(right, bottom, back, pitch, height, bytes_per_block_log2));
+  return GetEndOfBlocks(right, bottom, back, bytes_per_block_log2,
+                        [&](int32_t x, int32_t y, int32_t z) {
+                          return GetTiledOffset3D(x, y, z, pitch, height, bytes_per_block_log2);
+                        });
 }
 
 }  // namespace orvane::graphics::texture_util

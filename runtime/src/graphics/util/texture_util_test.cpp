@@ -16,7 +16,7 @@ using enum TextureDimension;
 using Fetch = xenos::TextureFetchConstant;
 using Level = GuestTextureLayout::Level;
 
-// Bytes, of which each may be taken once.
+// Bytes, of which each may be taken once, by the first of a block.
 class Space {
  public:
   explicit Space(uint32_t size) : is_taken_(size) {}
@@ -25,6 +25,7 @@ class Space {
     if (offset + size > is_taken_.size() || offset % size || is_taken_[offset]) return false;
     return is_taken_[offset] = true;
   }
+  bool IsLastTaken(uint32_t size) const { return is_taken_[is_taken_.size() - size]; }
 
  private:
   std::vector<bool> is_taken_;
@@ -39,7 +40,7 @@ TEST(TilingTest, KnownOffsetsAndBounds) {
   EXPECT_EQ(GetTiledAddressUpperBound3D(64, 32, 4, 96, 32, 0), 0x2C00u);
 }
 
-TEST(TilingTest, BlocksHavePlacesOfTheirOwnBelowTheBound) {
+TEST(TilingTest, BlocksHavePlacesOfTheirOwnUpToTheBound) {
   std::mt19937 random(1);
   const auto up_to = [&](uint32_t most) { return static_cast<uint32_t>(1 + random() % most); };
   for (int round = 0; round < testing::Rounds(600, 20'000); ++round) {
@@ -57,6 +58,7 @@ TEST(TilingTest, BlocksHavePlacesOfTheirOwnBelowTheBound) {
         }
       }
     }
+    is_sound &= flat.IsLastTaken(1 << size_log2) && deep.IsLastTaken(1 << size_log2);
     ASSERT_TRUE(is_sound) << right << " x " << bottom << " x " << back << " of " << pitch << " x "
                           << height << ", log2 " << size_log2;
   }

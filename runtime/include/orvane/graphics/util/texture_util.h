@@ -109,7 +109,7 @@ uint32_t GetTiledOffset2D(int32_t x, int32_t y, uint32_t pitch, uint32_t bytes_p
 uint32_t GetTiledOffset3D(int32_t x, int32_t y, int32_t z, uint32_t pitch, uint32_t height,
                           uint32_t bytes_per_block_log2);
 
-// No block from the origin up to these exclusive limits has a byte at or behind the result.
+// Where the last of the blocks from the origin up to these exclusive limits ends.
 uint32_t GetTiledAddressUpperBound2D(uint32_t right, uint32_t bottom, uint32_t pitch,
                                      uint32_t bytes_per_block_log2);
 uint32_t GetTiledAddressUpperBound3D(uint32_t right, uint32_t bottom, uint32_t back, uint32_t pitch,

@@ -55,8 +55,9 @@ void ScaledResolveMemory::BeginSubmission() {
 ScaledResolveMemory::ScaledRange ScaledResolveMemory::Scale(uint32_t start, uint32_t length,
                                                             uint32_t alignment_log2) const {
   const uint64_t scaled_start = uint64_t{start} * scale_area_;
-  const uint64_t aligned = AlignUp(uint64_t{length} * scale_area_, uint64_t{1} << alignment_log2);
-  return {scaled_start, std::min(aligned, size_ - scaled_start)};
+  const uint64_t scaled_length =
+      AlignUp(uint64_t{length}, uint64_t{1} << alignment_log2) * scale_area_;
+  return {scaled_start, std::min(scaled_length, size_ - scaled_start)};
 }
 
 uint32_t ScaledResolveMemory::LastWindowAt(uint64_t address) const {

@@ -24,7 +24,7 @@ class ScaledResolveMemory {
   // The end of a submission is a barrier for everything.
   void BeginSubmission();
 
-  // Ranges are physical ones. The alignment is that of the scaled length.
+  // Ranges are physical ones, whose lengths are rounded up to whole elements of that size.
   bool Commit(uint32_t start, uint32_t length, uint32_t alignment_log2);
   bool Select(uint32_t start, uint32_t length, uint32_t alignment_log2);
 

@@ -125,7 +125,7 @@ class D3D12TextureCache final : public TextureCache {
   std::optional<SwapTexture> RequestSwapTexture();
 
   // Scaled resolve memory, seen through overlapping buffers of 2 GiB, the windows. Only with a
-  // scale. Ranges are given in physical addresses; the alignment is that of the scaled length.
+  // scale. Ranges are given in physical addresses; lengths are rounded up to the alignment.
 
   bool EnsureScaledResolveMemoryCommitted(uint32_t start, uint32_t length,
                                           uint32_t alignment_log2 = 0) override;

@@ -1,0 +1,165 @@
+// A picture at a higher resolution, averaged back, is the one at the guest's own, but for its
+// edges.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <random>
+
+#include "graphics/d3d12/commands/testing/scene_parts.h"
+#include "graphics/d3d12/commands/testing/test_backend.h"
+
+namespace orvane::graphics::d3d12 {
+namespace {
+
+using xenos::PrimitiveType;
+using xenos::TextureFormat;
+
+constexpr uint32_t kSize = 64;                                  // Of all pictures.
+using Picture = std::array<std::array<int, 4>, kSize * kSize>;  // The sums of each pixel's colors.
+
+// What a scene shows last, in the resolution of the guest.
+Picture Show(const BackendOptions& options, void (*scene)(TestBackend& gpu)) {
+  TestBackend gpu(options);
+  scene(gpu);
+  EXPECT_EQ(gpu.backend().failed_draws, 0u);
+  const TestBackend::Picture shown = gpu.Presented();
+  EXPECT_EQ(shown.width, kSize * options.scale_x);
+  EXPECT_EQ(shown.height, kSize * options.scale_y);
+  Picture sums{};
+  for (uint32_t i = 0; i < shown.pixels.size(); ++i) {
+    const uint32_t x = i % shown.width / options.scale_x, y = i / shown.width / options.scale_y;
+    for (uint32_t c = 0; c < 4; ++c) sums[y * kSize + x][c] += shown.pixels[i] >> 8 * c & 0xFF;
+  }
+  return sums;
+}
+
+// Whether all the neighbours have the same color.
+bool IsInsideAnArea(const Picture& picture, uint32_t x, uint32_t y) {
+  if (x == 0 || y == 0 || x == kSize - 1 || y == kSize - 1) return false;
+  for (uint32_t i = 0; i < 9; ++i) {
+    if (picture[(y + i / 3 - 1) * kSize + x + i % 3 - 1] != picture[y * kSize + x]) return false;
+  }
+  return true;
+}
+
+void ExpectOnePictureAtEveryResolution(void (*scene)(TestBackend& gpu)) {
+  const Picture expected = Show({}, scene);
+  for (BackendOptions options : {BackendOptions{.scale_x = 2, .scale_y = 2},
+                                 BackendOptions{.interlock = true, .scale_x = 3, .scale_y = 3},
+                                 BackendOptions{.bindless = false, .scale_x = 4, .scale_y = 4}}) {
+    const Picture scaled = Show(options, scene);
+    const int area = static_cast<int>(options.scale_x * options.scale_y);
+    uint32_t compared = 0, wrong = 0;
+    for (uint32_t i = 0; i < expected.size(); ++i) {
+      if (!IsInsideAnArea(expected, i % kSize, i / kSize)) continue;
+      ++compared;
+      for (uint32_t c = 0; c < 4; ++c) {
+        if (scaled[i][c] == expected[i][c] * area) continue;
+        ++wrong;
+        break;
+      }
+    }
+    EXPECT_GT(compared, 500u);
+    EXPECT_EQ(wrong, 0u) << options << ", of " << compared << " pixels";
+  }
+}
+
+std::vector<uint32_t> RandomColors(size_t count) {
+  std::mt19937 random(1);
+  std::vector<uint32_t> colors(count);
+  std::ranges::generate(colors, [&] { return static_cast<uint32_t>(random()) | 0xFF000000; });
+  return colors;
+}
+
+template <typename T>
+void Write(TestBackend& gpu, const cmd::Texture& texture, const std::vector<T>& texels) {
+  gpu.arena().WriteTexels(texture, std::as_bytes(std::span(texels)));
+}
+
+// Fills the target with the part of texture 1 that begins at its corner, in this depth.
+cmd::Stream DrawTexture(TestBackend& gpu, const cmd::Texture& texture, float width = 1,
+                        float depth = 0) {
+  std::vector<cmd::Vertex> screen = Box({0, 0, kSize, kSize}, {0, 0, depth, 0});
+  screen[1].value[0] = screen[2].value[1] = width;
+  cmd::Stream stream = BeginScene(gpu.arena());
+  stream.LoadShader(ShaderType::kPixel, cmd::TexturePixelShader(1, texture.dimension))
+      .Set(texture, 1)
+      .DrawVertices(screen, PrimitiveType::kRectangleList);
+  return stream;
+}
+
+// Textures as a game lays them out: one after the other, without a gap.
+class Neighbours {
+ public:
+  explicit Neighbours(TestBackend& gpu) : next_(gpu.arena().Allocate(4 << 20, 4096)) {}
+
+  cmd::Texture Place(cmd::Texture texture) {
+    texture.address = next_;
+    const xenos::FormatInfo& format = xenos::GetFormatInfo(texture.format);
+    const auto tiles = [](uint32_t texels, uint32_t unit) { return (texels / unit + 31) / 32; };
+    next_ += tiles(texture.width, format.block_width) * tiles(texture.height, format.block_height) *
+             texture.depth * 1024 * format.block_width * format.block_height *
+             format.bits_per_pixel / 8;
+    return texture;
+  }
+
+ private:
+  uint32_t next_;
+};
+
+constexpr cmd::Texture kPicture = {.width = kSize, .height = kSize};
+
+template <uint32_t kEdge>
+void ShowThroughAColorTable(TestBackend& gpu) {
+  Neighbours memory(gpu);
+  const cmd::Texture table = memory.Place(
+      {.width = kEdge, .height = kEdge, .dimension = TextureDimension::k3D, .depth = kEdge});
+  const cmd::Texture picture = memory.Place(kPicture);
+  Write(gpu, table, RandomColors(kEdge * kEdge * kEdge));
+  for (int frame = 0; frame < 2; ++frame) {
+    gpu.Run(DrawTexture(gpu, table, 16.0f / kEdge, 0.99f).Resolve(picture).Swap(picture));
+  }
+}
+
+TEST(Resolutions, AColorTableBeforeThePicture) {
+  ExpectOnePictureAtEveryResolution(ShowThroughAColorTable<16>);
+  ExpectOnePictureAtEveryResolution(ShowThroughAColorTable<32>);
+  ExpectOnePictureAtEveryResolution(ShowThroughAColorTable<64>);
+}
+
+TEST(Resolutions, ATextureAfterAVolumeThatIsDrawn) {
+  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
+    Neighbours memory(gpu);
+    const cmd::Texture volume =
+        memory.Place({.width = 32, .height = 32, .dimension = TextureDimension::k3D, .depth = 8});
+    const cmd::Texture texture = memory.Place({.width = 16, .height = 16});
+    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+    Write(gpu, texture, RandomColors(16 * 16));
+    cmd::Stream stream = BeginScene(gpu.arena());
+    for (uint32_t slice = 0; slice < 8; ++slice) stream.Resolve(volume, {.slice = slice});
+    gpu.Run(stream);
+    gpu.Run(DrawTexture(gpu, texture).Resolve(picture).Swap(picture));
+  });
+}
+
+TEST(Resolutions, ACompressedTextureWhereAPictureWasDrawn) {
+  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
+    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+    gpu.Run(BeginScene(gpu.arena()).Resolve(picture));
+
+    // Opaque blocks of one color each.
+    cmd::Texture texture = {.width = 32, .height = 32, .format = TextureFormat::k_DXT4_5};
+    texture.address = picture.address;
+    std::vector<std::array<uint32_t, 4>> blocks;
+    for (const uint32_t color : RandomColors(64)) {
+      blocks.push_back({0xFFFF, 0, (color & 0xFFFF) * 0x10001, 0});
+    }
+    Write(gpu, texture, blocks);
+    const cmd::Texture front = gpu.arena().Allocate(kPicture);
+    gpu.Run(DrawTexture(gpu, texture).Resolve(front).Swap(front));
+  });
+}
+
+}  // namespace
+}  // namespace orvane::graphics::d3d12
