@@ -34,7 +34,16 @@ inline constexpr WORD XINPUT_KEYSTROKE_KEYUP = 0x0002;
 inline constexpr WORD XINPUT_KEYSTROKE_REPEAT = 0x0004;
 
 inline constexpr WORD VK_PAD_A = 0x5800;
+inline constexpr WORD VK_PAD_B = 0x5801;
+inline constexpr WORD VK_PAD_DPAD_UP = 0x5810;
+inline constexpr WORD VK_PAD_DPAD_DOWN = 0x5811;
+inline constexpr WORD VK_PAD_DPAD_LEFT = 0x5812;
+inline constexpr WORD VK_PAD_DPAD_RIGHT = 0x5813;
 inline constexpr WORD VK_PAD_START = 0x5814;
+inline constexpr WORD VK_PAD_LTHUMB_UP = 0x5820;
+inline constexpr WORD VK_PAD_LTHUMB_DOWN = 0x5821;
+inline constexpr WORD VK_PAD_LTHUMB_RIGHT = 0x5822;
+inline constexpr WORD VK_PAD_LTHUMB_LEFT = 0x5823;
 
 struct XINPUT_GAMEPAD {
   WORD wButtons;

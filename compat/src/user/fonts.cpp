@@ -9,6 +9,9 @@ constexpr struct {
   std::string_view file_name;
   const char* substitute;
 } kSubstitutes[] = {
+    {"lucon.ttf", "/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"},
+    {"lucon.ttf", "/usr/share/fonts/dejavu-sans-mono-fonts/DejaVuSansMono.ttf"},
+    {"lucon.ttf", "/usr/share/fonts/TTF/DejaVuSansMono.ttf"},
     {"msgothic.ttc", "/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf"},
     {"msgothic.ttc", "/usr/share/fonts/ipa-gothic-fonts/ipag.ttf"},
     {"msgothic.ttc", "/usr/share/fonts/OTF/ipag.ttf"},

@@ -1,9 +1,13 @@
 // The overlays of a plain application on a desktop, as its user meets them.
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <fstream>
+#include <functional>
 #include <future>
 #include <string>
+#include <thread>
 
 #include "testing/temp_folder.h"
 #include "user/x11/testing/test_desktop.h"
@@ -31,9 +35,9 @@ class Overlays : public ::testing::TestWithParam<int> {
   }
 
   // With a prompt, see game_prompts.h, it returns when that shows.
-  void Start(const std::string& prompt = "") {
+  void Start(const std::string& prompt = "", const std::string& environment = "") {
     const std::string command = "cd '" + folder_.path().string() +
-                                "' && PLAIN_APP_PROMPT=" + prompt +
+                                "' && PLAIN_APP_PROMPT=" + prompt + ' ' + environment +
                                 " timeout 200 ./plain_app --window_width 960 "
                                 "--window_height 540 >output 2>&1";
     status_ = std::async(std::launch::async, [command] { return std::system(command.c_str()); });
@@ -99,6 +103,45 @@ TEST_P(Overlays, TheWindowClosesWhileTheGameWaitsForAnAnswer) {
     Start(prompt);
     End();
   }
+}
+
+TEST_P(Overlays, TheGameIsAnsweredByKeysByMouseAndByPadAlone) {
+  constexpr POINT kReplace{441, 288}, kOk{409, 293};
+  const auto press_on_pad = [&](int button) {
+    for (const char* const verb : {"press ", "release "}) {
+      std::ofstream(folder_ / "pad", std::ios::app) << verb << button << std::endl;
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));  // as long as a thumb takes
+    }
+  };
+  const struct {
+    std::function<void()> answer_box, answer_keyboard;
+    std::string answers;
+  } rows[] = {
+      {[&] { desktop_.Press("Left space"); }, [&] { desktop_.Press("ctrl+a X I Return"); },
+       "chosen 0\ntext XI\n"},
+      {[&] { Click(kReplace); }, [&] { Click(kOk); }, "chosen 0\ntext Équipe\n"},
+      {[&] { press_on_pad(0); }, [&] { press_on_pad(0); }, "chosen 1\ntext Équipe\n"},
+  };
+  // These keys play the game, which must hear none of them, and it holds the pointer.
+  testing::WriteText(folder_ / "plain.toml", "mnk_mode = true");
+  testing::WriteText(folder_ / "pad", "");
+  Start("both", "VEYRA_PAD_SCRIPT=pad");
+  std::string expected;
+  const auto has_output = [&](size_t size) {
+    return Await([&] { return testing::ReadText(folder_ / "output").size() >= size; });
+  };
+  for (const auto& row : rows) {
+    ASSERT_TRUE(ShowsText({476, 283, 496, 293}));  // "Keep"
+    EXPECT_TRUE(Await([&] { return desktop_.IsCursorVisible(); }));
+    row.answer_box();
+    ASSERT_TRUE(has_output(expected.size() + row.answers.find('\n')));
+    ASSERT_TRUE(ShowsText({400, 250, 411, 262}));  // "What"
+    row.answer_keyboard();
+    expected += row.answers;
+    EXPECT_TRUE(has_output(expected.size()));
+  }
+  EXPECT_EQ(testing::ReadText(folder_ / "output"), expected);
+  End();
 }
 
 TEST_P(Overlays, TheDiscErrorEndsTheProgramWhenItIsConfirmed) {

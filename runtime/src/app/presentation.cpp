@@ -5,6 +5,7 @@
 #include <orvane/graphics/d3d12/d3d12_graphics_system.h>
 #include <orvane/input/input_system.h>
 #include <orvane/kernel/kernel_setup.h>
+#include <orvane/kernel/xam/xam_module.h>
 #include <orvane/ui/imgui_drawer.h>
 #include <orvane/ui/key_bindings.h>
 #include <orvane/ui/windowed_app_context.h>
@@ -98,7 +99,9 @@ void OrvaneApp::ConnectInput() {
   if (!input) return;
   input->AttachWindow(window_.get());
   if (!imgui_drawer_) return;
-  input->SetActiveCallback([this] { return !is_overlay_open_ || !imgui_drawer_->WantsMouse(); });
+  input->SetActiveCallback([this] {
+    return !kernel::xam::brXamIsUIActive() && (!is_overlay_open_ || !imgui_drawer_->WantsMouse());
+  });
 }
 
 void OrvaneApp::OnKeyDown(ui::KeyEvent& event) {

@@ -6,6 +6,7 @@
 #include <orvane/input/xinput/xinput_input_driver.h>
 #include <orvane/kernel/export.h>
 #include <orvane/kernel/xam/xam_input.h>
+#include <orvane/kernel/xam/xam_module.h>
 
 #include <array>
 #include <cstring>
@@ -128,6 +129,26 @@ TEST_P(GamepadsTest, APadHasCapabilitiesKeystrokesAndMotors) {
             0u);
   EXPECT_EQ((std::bit_cast<std::array<uint8_t, 8>>(records.keystroke)),
             (std::array<uint8_t, 8>{0x58, 0x14, 0, 0, 0, 1, 1, 0}));
+}
+
+TEST_P(GamepadsTest, TheGameHearsNothingWhileTheSystemAsksItsUser) {
+  VirtualPad pad;
+  Poll(0);
+  const auto press = [&](bool is_down) {
+    pad.Press(SDL_GAMEPAD_BUTTON_SOUTH, is_down);
+    EXPECT_EQ(Poll(0), 0u);
+    return std::pair<int, int>(state().gamepad.buttons,
+                               game_.Call(__imp__XamInputGetKeystroke,
+                                          {0, 0, game_.AddressOf(&game_.records->keystroke)}));
+  };
+  ++kernel::xam::active_dialog_count;
+  EXPECT_EQ(press(true), std::pair(0, 4306));
+  EXPECT_EQ(press(false), std::pair(0, 4306));
+  EXPECT_EQ(
+      game_.Call(__imp__XamInputGetKeystroke, {1, 0, game_.AddressOf(&game_.records->keystroke)}),
+      1167u);
+  --kernel::xam::active_dialog_count;
+  EXPECT_EQ(press(true), std::pair(0x1000, 0));
 }
 
 TEST_P(GamepadsTest, GuideNeedsItsSetting) {

@@ -85,6 +85,10 @@ void InputSystem::SetActiveCallback(const std::function<bool()>& callback) {
   for (const auto& driver : drivers_) driver->SetActiveCallback(callback);
 }
 
+void InputSystem::ReleaseCursor() {
+  for (const auto& driver : drivers_) driver->ReleaseCursor();
+}
+
 X_RESULT InputSystem::GetCapabilities(uint32_t user_index, uint32_t flags,
                                       X_INPUT_CAPABILITIES* out) {
   return AskInOrder(

@@ -40,6 +40,8 @@ class InputDriver {
   // Both on the UI thread. The second comes before the window is deleted, closed or not.
   virtual void OnWindowAvailable(ui::Window*) {}
   virtual void OnWindowUnavailable() {}
+  // On the UI thread, when input has just become inactive: the game may not poll for a while.
+  virtual void ReleaseCursor() {}
 
   // Whether the game may see input now. Not while the game runs.
   void SetActiveCallback(std::function<bool()> callback) { is_active_ = std::move(callback); }

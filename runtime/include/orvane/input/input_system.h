@@ -33,6 +33,8 @@ class InputSystem final : public system::IInputSystem {
   void DetachWindow();
   // The game hears of the controllers only while it returns true. Called on the game's threads.
   void SetActiveCallback(const std::function<bool()>& callback);
+  // On the UI thread. The next poll that may see input can take the cursor again.
+  void ReleaseCursor();
 
   // From any thread, also from inside a callback. An empty function removes it.
   void SetStateCallback(StateCallback callback) { state_callback_.Set(std::move(callback)); }

@@ -53,8 +53,8 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   bool WantsMouse() const { return wants_mouse_.load(std::memory_order_relaxed); }
 
   // Only characters are kept from the listeners below.
-  void OnKeyDown(KeyEvent& event) override { OnKey(event, true); }
-  void OnKeyUp(KeyEvent& event) override { OnKey(event, false); }
+  void OnKeyDown(KeyEvent& event) override;
+  void OnKeyUp(KeyEvent& event) override;
   void OnKeyChar(KeyEvent& event) override;
   void OnMouseDown(MouseEvent& event) override { OnMouseButton(event, true); }
   void OnMouseMove(MouseEvent& event) override;
@@ -73,7 +73,7 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
 
   // Logical pixels per physical one.
   float GetScale() const;
-  void OnKey(const KeyEvent& event, bool is_down);
+  void PassOnKey(const KeyEvent& event, bool is_down);
   void OnMouseButton(MouseEvent& event, bool is_down);
   void LetGoOfMouse();
 
@@ -92,6 +92,9 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   bool is_attached_ = false;
   uint64_t last_frame_tick_ = 0;
   std::atomic<bool> wants_mouse_ = false;
+
+  std::bitset<256> held_keys_;       // by virtual-key code, of those that went down here
+  bool is_key_from_before_ = false;  // the one whose text comes next
 
   // ImGui learns of buttons only in its next frame; the window's capture cannot wait for that.
   std::bitset<2> held_buttons_;

@@ -3,6 +3,15 @@
 #pragma once
 
 #include <imgui.h>
+#if IMGUI_VERSION_NUM < 19140
+#include <imgui_internal.h>
+
+namespace ImGui {
+inline void SetNavCursorVisible(bool visible) {
+  GetCurrentContext()->NavDisableHighlight = !visible;
+}
+}  // namespace ImGui
+#endif
 
 #if IMGUI_VERSION_NUM < 19090
 inline constexpr ImGuiCol_ ImGuiCol_TabSelected = ImGuiCol_TabActive;

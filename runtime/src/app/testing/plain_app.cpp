@@ -4,10 +4,12 @@
 #include <image_builder/xex_file.h>
 #include <orvane/app/orvane_app.h>
 #include <orvane/graphics/graphics_system.h>
+#include <orvane/input/input_system.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/xthread.h>
 
 #include <chrono>
+#include <cstdio>
 #include <thread>
 
 #include "app/testing/game_prompts.h"
@@ -26,12 +28,23 @@ void Doze(PPCContext& ctx, uint8_t*) {
 }
 FuncMapping functions[] = {{kCodeBase, &Doze}, {}};
 
-void Swap(std::stop_token stop, graphics::GraphicsSystem* graphics) {
+// Says so when the game hears a button.
+void Poll(input::InputSystem& input) {
+  input::X_INPUT_STATE state;
+  if (input.GetState(0, &state) != X_ERROR_SUCCESS || state.gamepad.buttons == 0) return;
+  std::printf("heard %04X\n", uint16_t{state.gamepad.buttons});
+  std::fflush(stdout);
+}
+
+void Swap(std::stop_token stop, graphics::GraphicsSystem* graphics, input::InputSystem* input) {
   testing::FrameSource source(static_cast<ui::d3d12::D3D12Provider&>(*graphics->provider()));
   while (!stop.stop_requested()) {
     source.Publish(*graphics->presenter(), {4, 3, std::vector(12, testing::TexelOf(0x000080))});
     graphics->RecordGuestSwap();
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    for (int i = 0; i < 10; ++i) {
+      Poll(*input);
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
   }
 }
 
@@ -59,7 +72,7 @@ class PlainApp final : public OrvaneApp {
                            .bytes;
     testing::WriteText(folder / "default.xex", std::string(game.begin(), game.end()));
   }
-  void OnPostSetup() override { swapper_ = std::jthread(Swap, graphics_system()); }
+  void OnPostSetup() override { swapper_ = std::jthread(Swap, graphics_system(), input_system()); }
   void OnShutdown() override { swapper_ = {}; }
 
  private:

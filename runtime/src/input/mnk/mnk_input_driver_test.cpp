@@ -117,6 +117,11 @@ TEST_F(MnkDriverTest, LetsGoOfPadAndCursorWhenTheGameHasNoInput) {
   is_active_ = true;
   EXPECT_EQ(Poll().buttons, 0x1000);
 
+  driver_.ReleaseCursor();  // the game may not poll for a while
+  EXPECT_FALSE(IsCursorHeld());
+  Poll();
+  EXPECT_TRUE(IsCursorHeld());
+
   Send(WM_KILLFOCUS);
   EXPECT_FALSE(IsCursorHeld());
   Send(WM_KEYDOWN, VK_SPACE);

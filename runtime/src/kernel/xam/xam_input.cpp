@@ -3,6 +3,7 @@
 #include <orvane/input/input_system.h>
 #include <orvane/kernel/export.h>
 #include <orvane/kernel/xam/xam_input.h>
+#include <orvane/kernel/xam/xam_module.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/runtime.h>
 
@@ -35,6 +36,21 @@ X_RESULT Ask(X_RESULT (InputSystem::*query)(Arguments...), auto... arguments) {
   Runtime* const runtime = system::kernel_state()->runtime();
   auto* const input = runtime ? dynamic_cast<InputSystem*>(runtime->input_system()) : nullptr;
   return input ? (input->*query)(arguments...) : X_ERROR_DEVICE_NOT_CONNECTED;
+}
+
+// As on the console, a screen of the system's has the pads to itself, whichever driver reads them.
+X_RESULT GetState(u32 user_index, MappedPtr<X_INPUT_STATE> state) {
+  const X_RESULT result = Ask(&InputSystem::GetState, user_index, state.get());
+  if (result == X_ERROR_SUCCESS && state && brXamIsUIActive()) state->gamepad = {};
+  return result;
+}
+
+X_RESULT GetKeystroke(u32 user_index, u32 flags, MappedPtr<X_INPUT_KEYSTROKE> keystroke) {
+  if (!brXamIsUIActive())
+    return Ask(&InputSystem::GetKeystroke, user_index, flags, keystroke.get());
+  X_INPUT_CAPABILITIES unused;
+  const X_RESULT result = Ask(&InputSystem::GetCapabilities, user_index, flags, &unused);
+  return result == X_ERROR_SUCCESS ? X_ERROR_EMPTY : result;
 }
 
 // Games poll every frame.
@@ -83,7 +99,7 @@ u32 XamInputGetState_entry(u32 user_index, u32 flags, MappedPtr<X_INPUT_STATE> s
   const uint64_t call = ++calls;
   if (AsksForOtherDevices(flags)) return X_ERROR_DEVICE_NOT_CONNECTED;
   const u32 user = MapUser(user_index, flags);
-  const X_RESULT result = Ask(&InputSystem::GetState, user, state.get());
+  const X_RESULT result = GetState(user, state);
   if (IsLogged(call)) {
     const X_INPUT_STATE shown = Shown(result, state);
     log::Info(log::krnl_category(),
@@ -108,7 +124,7 @@ u32 XamInputGetKeystroke_entry(u32 user_index, u32 flags, MappedPtr<X_INPUT_KEYS
   if (AsksForOtherDevices(flags)) return X_ERROR_DEVICE_NOT_CONNECTED;
   const u32 user = MapUser(user_index, flags);
   const uint64_t call = ++calls;
-  const X_RESULT result = Ask(&InputSystem::GetKeystroke, user, flags, keystroke.get());
+  const X_RESULT result = GetKeystroke(user, flags, keystroke);
   if (IsLogged(call) || result == X_ERROR_SUCCESS) {
     const X_INPUT_KEYSTROKE shown = Shown(result, keystroke);
     log::Info(log::krnl_category(),
@@ -128,7 +144,7 @@ u32 XamInputGetKeystrokeEx_entry(mapped_u32 user_index, u32 flags,
   if (AsksForOtherDevices(flags)) return X_ERROR_DEVICE_NOT_CONNECTED;
   const u32 user = MapUser(*user_index, flags);
   const uint64_t call = ++calls;
-  const X_RESULT result = Ask(&InputSystem::GetKeystroke, user, flags, keystroke.get());
+  const X_RESULT result = GetKeystroke(user, flags, keystroke);
   if (IsLogged(call) || result == X_ERROR_SUCCESS) {
     const X_INPUT_KEYSTROKE shown = Shown(result, keystroke);
     log::Info(log::krnl_category(),

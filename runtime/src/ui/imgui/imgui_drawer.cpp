@@ -121,6 +121,8 @@ void ImGuiDrawer::Detach() {
   io.ClearEventsQueue();
   io.ClearInputKeys();
   io.MousePos = kNowhere;
+  held_keys_.reset();
+  is_key_from_before_ = false;
   touch_pointer_.reset();
   is_touch_release_pending_ = false;
   wants_mouse_ = false;
@@ -189,17 +191,31 @@ float ImGuiDrawer::GetScale() const {
 
 // Input. It is queued, so that a press and its release between two frames are still a click.
 
-void ImGuiDrawer::OnKey(const KeyEvent& event, bool is_down) {
+void ImGuiDrawer::PassOnKey(const KeyEvent& event, bool is_down) {
   ImGuiIO& io = GetIO();
   for (const ImGuiKey key : {ImGuiModifierOf(event.key_code), ImGuiKeyOf(event.key_code)}) {
     if (key != ImGuiKey_None) io.AddKeyEvent(key, is_down);
   }
 }
 
+// A key that is still held for the game repeats itself. That answers no dialog, and types nothing.
+void ImGuiDrawer::OnKeyDown(KeyEvent& event) {
+  const size_t key = event.key_code % held_keys_.size();
+  is_key_from_before_ = event.prev_state && !held_keys_[key];
+  if (is_key_from_before_) return;
+  held_keys_.set(key);
+  PassOnKey(event, true);
+}
+
+void ImGuiDrawer::OnKeyUp(KeyEvent& event) {
+  held_keys_.reset(event.key_code % held_keys_.size());
+  PassOnKey(event, false);
+}
+
 void ImGuiDrawer::OnKeyChar(KeyEvent& event) {
   if (event.key_code == 0) return;
-  GetIO().AddInputCharacterUTF16(event.key_code);
   event.handled = true;
+  if (!is_key_from_before_) GetIO().AddInputCharacterUTF16(event.key_code);
 }
 
 void ImGuiDrawer::OnMouseMove(MouseEvent& event) {

@@ -112,6 +112,29 @@ TEST_F(ImGuiDrawerTest, KeyThatClosedADialogIsNotDownInTheNext) {
   EXPECT_FALSE(drawer_.GetIO().KeyShift);
 }
 
+TEST_F(ImGuiDrawerTest, AKeyHeldFromBeforeIsNeitherPressedNorTyped) {
+  Send(WM_KEYDOWN, 'W');
+  char text[8] = "";
+  FunctionDialog dialog(&drawer_, [&] {
+    ImGui::SetKeyboardFocusHere();
+    ImGui::InputText("text", text, sizeof text);
+  });
+  Settle();
+  SendRepeated('W');
+  EXPECT_FALSE(ImGui::IsKeyDown(ImGuiKey_W));
+  Send(WM_KEYUP, 'W');
+  Send(WM_KEYDOWN, 'W');
+  Send(WM_CHAR, 'w');
+  SendRepeated('W');
+  EXPECT_STREQ(text, "wW");
+}
+
+TEST_F(ImGuiDrawerTest, HasLettersForTheTextsOfItsUsers) {
+  for (const ImWchar letter : std::u16string_view(u"Zażółć Ελλάδα “Привет” – … € 世界")) {
+    EXPECT_TRUE(drawer_.GetIO().Fonts->Fonts[0]->FindGlyphNoFallback(letter)) << letter;
+  }
+}
+
 TEST_F(ImGuiDrawerTest, KeepsUpWithAPlayerWhenFramesAreFew) {
   FunctionDialog dialog(&drawer_);
   float x = 0;

@@ -15,6 +15,9 @@ constexpr char kUiFont[] =
 constexpr float kUiFontSize = 10;
 constexpr float kJapaneseFontSize = 12;
 
+// What the UI font lacks for the rest of Europe; then the quotes and dashes of all, and currencies.
+constexpr ImWchar kOtherScripts[] = {0x0100, 0x052F, 0x2010, 0x2044, 0x20A0, 0x20BF, 0};
+
 constexpr struct {
   ImGuiCol what;
   ImVec4 color;
@@ -79,12 +82,15 @@ void AddStandardFonts(ImFontAtlas& fonts) {
   ImFontConfig config = CrispGlyphs();
   fonts.AddFontFromMemoryCompressedBase85TTF(kUiFont, kUiFontSize, &config,
                                              fonts.GetGlyphRangesDefault());
+  config.MergeMode = true;
+  if (const std::string other = compat::FindSystemFont("lucon.ttf"); !other.empty()) {
+    fonts.AddFontFromFileTTF(other.c_str(), kUiFontSize, &config, kOtherScripts);
+  }
   const std::string japanese = compat::FindSystemFont("msgothic.ttc");
   if (japanese.empty()) {
     log::Warn(log::core_category(), "Unable to load Japanese font; JP characters will be boxes");
     return;
   }
-  config.MergeMode = true;
   fonts.AddFontFromFileTTF(japanese.c_str(), kJapaneseFontSize, &config,
                            fonts.GetGlyphRangesJapanese());
 }

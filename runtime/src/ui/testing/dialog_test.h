@@ -30,7 +30,8 @@ struct FunctionDialog final : ui::ImGuiDialog {
 
 class DialogTest : public ::testing::Test {
  protected:
-  static constexpr WPARAM kEnter = 0x0D, kEscape = 0x1B, kUp = 0x26, kF5 = 0x74;
+  static constexpr WPARAM kEnter = 0x0D, kEscape = 0x1B, kHome = 0x24, kLeft = 0x25, kUp = 0x26,
+                          kF5 = 0x74;
 
   DialogTest() {
     window_->Open();
@@ -57,6 +58,13 @@ class DialogTest : public ::testing::Test {
   void Press(WPARAM key) {
     Send(WM_KEYDOWN, key);
     Send(WM_KEYUP, key);
+    Settle();
+  }
+  // A key that has been down since before, with its text.
+  void SendRepeated(WPARAM key) {
+    constexpr LPARAM kWasDown = 1 << 30;
+    SendMessageW(window_.hwnd(), WM_KEYDOWN, key, kWasDown);
+    SendMessageW(window_.hwnd(), WM_CHAR, key, kWasDown);
     Settle();
   }
   void Type(std::u16string_view text) {

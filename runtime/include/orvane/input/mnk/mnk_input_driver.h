@@ -32,6 +32,7 @@ class MnkInputDriver final : public InputDriver,
   X_RESULT GetKeystroke(uint32_t user_index, uint32_t flags, X_INPUT_KEYSTROKE* out) override;
   void OnWindowAvailable(ui::Window* window) override;
   void OnWindowUnavailable() override;
+  void ReleaseCursor() override { RequestCapture(false); }
 
   void OnKeyDown(ui::KeyEvent& event) override { SetKey(event.key_code, true); }
   void OnKeyUp(ui::KeyEvent& event) override { SetKey(event.key_code, false); }

@@ -1,10 +1,13 @@
 #include "kernel/xam/ui/prompt_dispatch.h"
 
+#include <orvane/input/input_system.h>
 #include <orvane/kernel/xam/xam_module.h>
 #include <orvane/platform/thread.h>
 #include <orvane/system/runtime.h>
 #include <orvane/system/xnotify_listener.h>
 #include <orvane/ui/windowed_app_context.h>
+
+#include <optional>
 
 #include "kernel/xam/export_support.h"
 
@@ -46,12 +49,20 @@ X_RESULT Dispatch(std::function<PromptResult()> prompt, void (*announce)(bool is
 }
 
 // What tells that the dialog has gone; null when none was made.
-std::shared_ptr<thread::Fence> Show(const std::function<XamDialog*(ui::ImGuiDrawer*)>& create) {
+std::shared_ptr<thread::Fence> Show(const std::function<XamDialog*(ui::ImGuiDrawer*)>& create,
+                                    std::optional<ShownDialog>& shown) {
   const Runtime* const runtime = kernel_state()->runtime();
   std::shared_ptr<thread::Fence> gone;
   if (!runtime->app_context()) return gone;
   runtime->app_context()->CallInUIThreadSynchronous([&] {
-    if (ui::ImGuiDrawer* const drawer = runtime->imgui_drawer()) gone = create(drawer)->gone();
+    ui::ImGuiDrawer* const drawer = runtime->imgui_drawer();
+    if (!drawer) return;
+    gone = create(drawer)->gone();
+    shown.emplace();
+    // Before the player sees the dialog, and although a game that waits for the answer polls no
+    // pads.
+    if (auto* const input = dynamic_cast<input::InputSystem*>(runtime->input_system()))
+      input->ReleaseCursor();
   });
   return gone;
 }
@@ -84,9 +95,9 @@ X_RESULT DispatchDialog(std::function<XamDialog*(ui::ImGuiDrawer*)> create,
                         std::function<PromptResult()> conclude, uint32_t overlapped) {
   return Dispatch(
       [create = std::move(create), conclude = std::move(conclude)] {
-        const std::shared_ptr<thread::Fence> gone = Show(create);
+        std::optional<ShownDialog> shown;
+        const std::shared_ptr<thread::Fence> gone = Show(create, shown);
         if (!gone) return conclude();
-        const ShownDialog counted;
         gone->Wait();
         return conclude();
       },

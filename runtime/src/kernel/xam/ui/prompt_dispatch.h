@@ -22,6 +22,7 @@ struct PromptResult {
   X_RESULT result = X_ERROR_SUCCESS;
   X_RESULT extended_error = X_ERROR_SUCCESS;
 };
+inline constexpr PromptResult kCancelled{X_ERROR_CANCELLED, X_ERROR_CANCELLED};
 
 void BroadcastSystemUi(bool is_open);
 bool CanShowDialogs();
@@ -47,7 +48,7 @@ X_RESULT brXamDispatchDialog(
         return dialog;
       },
       [answer, take_answer = std::move(take_answer)] {
-        return *answer ? take_answer(**answer) : PromptResult{X_ERROR_CANCELLED, X_ERROR_CANCELLED};
+        return *answer ? take_answer(**answer) : kCancelled;
       },
       overlapped);
 }

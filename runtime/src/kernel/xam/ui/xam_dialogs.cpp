@@ -3,7 +3,10 @@
 #include <orvane/platform/lossy_text.h>
 #include <orvane/ui/imgui_names.h>
 
+#include <algorithm>
 #include <utility>
+
+#include "kernel/xam/ui/pad_navigation.h"
 
 namespace orvane::kernel::xam {
 namespace {
@@ -16,6 +19,41 @@ std::string TitleOf(const KeyboardInputDialog::Question& question) {
   return question.description.empty() ? "Keyboard Input" : question.description;
 }
 
+constexpr ImGuiKey kAnswerKeys[] = {ImGuiKey_Enter, ImGuiKey_Space, ImGuiKey_GamepadFaceDown};
+constexpr ImGuiKey kCancelKeys[] = {ImGuiKey_Escape, ImGuiKey_GamepadFaceRight};
+
+bool IsHeld(ImGuiKey key) {
+  return ImGui::IsKeyDown(key);
+}
+bool IsNewlyPressed(ImGuiKey key) {
+  return ImGui::IsKeyPressed(key, /*repeat=*/false);
+}
+
+// The game has room for so many UTF-16 units.
+std::ptrdiff_t UnitsBeyond(size_t room, std::string_view text) {
+  return std::ssize(string::ToUtf16Lossy(text)) - static_cast<std::ptrdiff_t>(room);
+}
+
+// Takes characters off the end until these units are gone.
+std::string_view WithoutLast(std::ptrdiff_t units, std::string_view text) {
+  while (units > 0 && !text.empty()) {
+    const std::string_view rest = string::CutUtf8(text, text.size() - 1);
+    units -= std::ssize(string::ToUtf16Lossy(text.substr(rest.size())));
+    text = rest;
+  }
+  return text;
+}
+
+// What was typed or pasted last stands before the cursor.
+int TakeBackSurplus(ImGuiInputTextCallbackData* data) {
+  const size_t room = *static_cast<const size_t*>(data->UserData);
+  const std::string_view text(data->Buf, static_cast<size_t>(data->BufTextLen));
+  const auto cursor = static_cast<size_t>(data->CursorPos);
+  const size_t kept = WithoutLast(UnitsBeyond(room, text), text.substr(0, cursor)).size();
+  if (kept < cursor) data->DeleteChars(static_cast<int>(kept), static_cast<int>(cursor - kept));
+  return 0;
+}
+
 }  // namespace
 
 XamDialog::XamDialog(ui::ImGuiDrawer* drawer, const std::string& title)
@@ -25,6 +63,7 @@ XamDialog::XamDialog(ui::ImGuiDrawer* drawer, const std::string& title)
 
 XamDialog::~XamDialog() {
   std::erase(open_dialogs, this);
+  if (open_dialogs.empty()) StopNavigation(GetIO());
   gone_->Signal();
 }
 
@@ -33,21 +72,38 @@ void XamDialog::OnDraw(ImGuiIO& io) {
   if (open_dialogs.front() != this || !std::exchange(is_next_, true)) return;
   // A window that takes the focus closes the popup. That is no answer.
   const bool is_first_frame = !ImGui::IsPopupOpen(popup_name_.c_str());
+  TakePadNavigation(io, /*heeds_presses=*/!is_first_frame);
+  if (seconds_since_answer_) return CloseWhenLetGo(io.DeltaTime);
   if (is_first_frame) {
     if (std::exchange(has_opened_, true) && !CanBeAnswered()) return Close();
     ImGui::OpenPopup(popup_name_.c_str());
   }
+  DrawPopup(io, is_first_frame);
+}
+
+void XamDialog::DrawPopup(ImGuiIO& io, bool is_first_frame) {
   // In every frame, since wrapped text takes a few to find its height.
   ImGui::SetNextWindowPos({io.DisplaySize.x / 2, io.DisplaySize.y / 2}, ImGuiCond_Always,
                           {0.5f, 0.5f});
   if (!ImGui::BeginPopupModal(popup_name_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
     return;
   }
-  if (DrawContent(is_first_frame)) {
+  const bool is_answered = DrawContent(is_first_frame);
+  is_cancelled_ = !is_answered && std::ranges::any_of(kCancelKeys, IsNewlyPressed);
+  if (is_answered || is_cancelled_) {
     ImGui::CloseCurrentPopup();
-    Close();
+    seconds_since_answer_ = 0;
   }
   ImGui::EndPopup();
+}
+
+// The game would take the press for its own. A release that is never heard keeps nobody waiting.
+void XamDialog::CloseWhenLetGo(float frame_time) {
+  constexpr float kPatience = 3;
+  *seconds_since_answer_ += frame_time;
+  const bool is_held =
+      std::ranges::any_of(kAnswerKeys, IsHeld) || std::ranges::any_of(kCancelKeys, IsHeld);
+  if (!is_held || *seconds_since_answer_ > kPatience) Close();
 }
 
 void XamDialog::OnClose() {
@@ -65,10 +121,14 @@ bool MessageBoxDialog::DrawContent(bool is_first_frame) {
   ImGui::PushTextWrapPos(0.9f * ImGui::GetIO().DisplaySize.x);
   if (!text_.empty()) ImGui::TextUnformatted(text_.c_str());
   ImGui::PopTextWrapPos();
-  if (is_first_frame) ImGui::SetKeyboardFocusHere();
+  const size_t marked_button = std::min<size_t>(chosen_button_, buttons_.size() - 1);
   bool is_answered = false;
   for (uint32_t i = 0; i < buttons_.size(); ++i) {
     ImGui::PushID(static_cast<int>(i));  // labels may be empty, or equal
+    if (is_first_frame && i == marked_button) {
+      ImGui::SetKeyboardFocusHere();
+      ImGui::SetNavCursorVisible(true);
+    }
     if (ImGui::Button(buttons_[i].c_str())) {
       chosen_button_ = i;
       is_answered = true;
@@ -84,13 +144,16 @@ bool MessageBoxDialog::DrawContent(bool is_first_frame) {
 KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Question& question)
     : XamDialog(drawer, TitleOf(question)),
       description_(question.title.empty() ? "" : question.description),
-      edit_buffer_(string::CutUtf8(question.default_text, question.max_length - 1)) {
-  edit_buffer_.resize(question.max_length);
+      max_length_(question.max_length),
+      edit_buffer_(
+          WithoutLast(UnitsBeyond(max_length_, question.default_text), question.default_text)) {
+  constexpr size_t kMostBytesPerUnit = 3;
+  edit_buffer_.resize(kMostBytesPerUnit * max_length_ + 1);
 }
 
 KeyboardInputDialog::Answer KeyboardInputDialog::answer() const {
   if (!is_accepted_) return std::nullopt;
-  std::string text = edit_buffer_.c_str();  // ImGui leaves the end of a longer text behind it
+  std::string text = edit_buffer_.c_str();  // ImGui leaves the end of a longer text after it
   text.resize(edit_buffer_.size());
   return text;
 }
@@ -98,8 +161,10 @@ KeyboardInputDialog::Answer KeyboardInputDialog::answer() const {
 bool KeyboardInputDialog::DrawContent(bool is_first_frame) {
   if (!description_.empty()) ImGui::TextWrapped("%s", description_.c_str());
   if (is_first_frame) ImGui::SetKeyboardFocusHere();
-  is_accepted_ = ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
-                                  ImGuiInputTextFlags_EnterReturnsTrue);
+  is_accepted_ =
+      ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
+                       ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CallbackEdit,
+                       &TakeBackSurplus, const_cast<size_t*>(&max_length_));
   if (ImGui::Button("OK")) is_accepted_ = true;
   ImGui::SameLine();
   const bool is_cancelled = ImGui::Button("Cancel");

@@ -1,6 +1,6 @@
 // The system's screens: a message box and a keyboard. They live on the UI thread, own themselves
 // and know nothing of the guest. One is shown at a time, the oldest; the others wait for their
-// turn.
+// turn. Mouse, keys and every pad answer it; Escape and B cancel it.
 #pragma once
 
 #include <orvane/platform/fence.h>
@@ -19,7 +19,7 @@ class XamDialog : public ui::ImGuiDialog {
  public:
   ~XamDialog() override;
 
-  // Called when there is an answer; not when the dialog is taken away.
+  // Called when the user has answered or cancelled; not when the dialog is taken away.
   void set_close_callback(std::function<void()> callback) { close_callback_ = std::move(callback); }
   // Signalled when the dialog goes, either way. Neither it nor its waiter need outlive the other.
   std::shared_ptr<thread::Fence> gone() const { return gone_; }
@@ -29,16 +29,21 @@ class XamDialog : public ui::ImGuiDialog {
 
   // What is inside the popup. Whether the user has answered.
   virtual bool DrawContent(bool is_first_frame) = 0;
+  bool is_cancelled() const { return is_cancelled_; }
   // One that cannot be goes when its popup is closed; the others come back.
   virtual bool CanBeAnswered() const { return true; }
 
  private:
   void OnDraw(ImGuiIO& io) final;
   void OnClose() final;
+  void DrawPopup(ImGuiIO& io, bool is_first_frame);
+  void CloseWhenLetGo(float frame_time);
 
   const std::string popup_name_;
   bool is_next_ = false;  // has been the oldest for a frame
   bool has_opened_ = false;
+  bool is_cancelled_ = false;
+  std::optional<float> seconds_since_answer_;
   std::function<void()> close_callback_;
   const std::shared_ptr<thread::Fence> gone_ = std::make_shared<thread::Fence>();
 };
@@ -51,10 +56,10 @@ class MessageBoxDialog final : public XamDialog {
     std::vector<std::string> buttons;
     uint32_t active_button = 0;
   };
-  using Answer = uint32_t;  // the chosen button
+  using Answer = std::optional<uint32_t>;  // the chosen button; nothing when it was cancelled
 
   MessageBoxDialog(ui::ImGuiDrawer* drawer, const Question& question);
-  Answer answer() const { return chosen_button_; }
+  Answer answer() const { return is_cancelled() ? std::nullopt : Answer(chosen_button_); }
 
  private:
   bool DrawContent(bool is_first_frame) override;
@@ -71,9 +76,9 @@ class KeyboardInputDialog final : public XamDialog {
     std::string title;
     std::string description;
     std::string default_text;
-    size_t max_length = 1;  // in bytes, with the terminator
+    size_t max_length = 0;  // in UTF-16 units, as the game counts
   };
-  // The text, filled up to the maximum length with zeros; nothing when it was cancelled.
+  // The text, filled up to at least the maximum length with zeros; nothing when it was cancelled.
   using Answer = std::optional<std::string>;
 
   KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Question& question);
@@ -83,6 +88,7 @@ class KeyboardInputDialog final : public XamDialog {
   bool DrawContent(bool is_first_frame) override;
 
   const std::string description_;
+  const size_t max_length_;
   std::string edit_buffer_;
   bool is_accepted_ = false;
 };

@@ -18,6 +18,8 @@ ORVANE_CVAR(bool, headless, false, "Kernel",
 namespace orvane::kernel::xam {
 namespace {
 
+constexpr size_t kMostTextUnits = 0x10000;  // that anybody types
+
 bool AsksTheUser() {
   return !cvars::headless() && CanShowDialogs();
 }
@@ -83,10 +85,11 @@ u32 XamShowMessageBoxUI_entry(u32 user_index, mapped_wstring title, mapped_wstri
   if (!AsksTheUser()) return brXamDispatchHeadless([=] { choose(active_button); }, overlapped);
   return brXamDispatchDialog<MessageBoxDialog>(
       question,
-      [choose, title = question.title](u32 button) {
+      [=, title = question.title](const MessageBoxDialog::Answer& answer) {
+        const u32 button = answer.value_or(active_button);
         choose(button);
         log::Info(krnl_category(), "MessageBoxUI close: title='{}' selected={}", title, button);
-        return PromptResult();
+        return answer ? PromptResult() : kCancelled;
       },
       overlapped);
 }
@@ -106,7 +109,7 @@ u32 XamShowKeyboardUI_entry(u32 user_index, u32 flags, mapped_wstring default_te
       {.title = ReadGuestTextAsUtf8(title),
        .description = ReadGuestTextAsUtf8(description),
        .default_text = ReadGuestTextAsUtf8(default_text),
-       .max_length = buffer.size() + 1},
+       .max_length = std::clamp<size_t>(buffer.size(), 1, kMostTextUnits) - 1},
       [buffer](const KeyboardInputDialog::Answer& text) {
         if (!text) return PromptResult{.extended_error = X_ERROR_CANCELLED};
         WriteGuestText(buffer, string::ToUtf16Lossy(*text));
@@ -139,7 +142,7 @@ void XamShowDirtyDiscErrorUI_entry(u32 user_index) {
          .text = "There's been an issue reading content from the game disc.\n"
                  "This is likely caused by bad or unimplemented file IO calls.",
          .buttons = {"OK"}},
-        [](u32) { return PromptResult(); }, /*overlapped=*/0);
+        [](const auto&) { return PromptResult(); }, /*overlapped=*/0);
   } else {
     constexpr const char* kRule = "===========================================";
     for (const char* const line : {kRule, "FATAL: Disc Read Error (no UI to display)",

@@ -9,6 +9,7 @@
 
 #include "kernel/xam/records/achievement_toast.h"
 #include "kernel/xam/testing/xam_test.h"
+#include "testing/virtual_pad.h"
 #include "ui/testing/dialog_test.h"
 
 namespace orvane::testing {
@@ -110,9 +111,14 @@ TEST_F(XamDialogs, TheKeyboardGivesWhatWasTyped) {
     const char16_t* typed;  // over all of it
     const char16_t* answer;
   } kCases[] = {
-      {__LINE__, u"éééé", 16, u"xÿ", u"xÿ"},          {__LINE__, u"éééé", 16, u"xy", u"xy"},
-      {__LINE__, u"abcdefgh", 5, nullptr, u"abcd"},   {__LINE__, u"éééé", 5, nullptr, u"éé"},
+      {__LINE__, u"éééé", 16, u"xÿ", u"xÿ"},
+      {__LINE__, u"éééé", 16, u"xy", u"xy"},
+      {__LINE__, u"abcdefgh", 5, nullptr, u"abcd"},
+      {__LINE__, u"éééééé", 5, nullptr, u"éééé"},
       {__LINE__, u"a\xD800", 8, nullptr, u"a\uFFFD"},
+      {__LINE__, u"", 13, u"Jürgen Müßigmann", u"Jürgen Müßig"},
+      {__LINE__, u"", 4, u"世界中国", u"世界中"},
+      {__LINE__, u"", 1, u"x", u""},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.line);
@@ -129,10 +135,60 @@ TEST_F(XamDialogs, TheKeyboardGivesWhatWasTyped) {
     EXPECT_EQ(result.get(), 0u);
     EXPECT_EQ(buffer.WideText(), c.answer);
     if (c.typed) {
-      EXPECT_EQ(buffer.Bytes(28), GuestBlock(c.answer).Bytes(28));
+      EXPECT_EQ(buffer.Bytes(2 * c.capacity), GuestBlock(c.answer).Bytes(2 * c.capacity));
     }
     EXPECT_EQ(buffer.At(2 * c.capacity).WideText().size(), 20 - c.capacity);
     EXPECT_EQ(TakeNotifications(listener_), "9=1 9=0");
+  }
+}
+
+TEST_F(XamDialogs, ATextThatIsFullTakesNothingMoreAnywhere) {
+  const GuestBlock text(u"éé éé"), buffer;
+  auto result = std::async(std::launch::async, [&] {
+    return Call(__imp__XamShowKeyboardUI, 0, 0, text, 0, 0, buffer, 6, 0);
+  });
+  AwaitDialogs(1);
+  Press(kHome);
+  Type(u"x");
+  Press(kEnter);
+  EXPECT_EQ(result.get(), 0u);
+  EXPECT_EQ(buffer.WideText(), u"éé éé");
+}
+
+TEST_F(XamDialogs, KeysAndPadsAnswerABoxWhoseActiveButtonIsMarked) {
+  constexpr int kSouth = SDL_GAMEPAD_BUTTON_SOUTH, kEast = SDL_GAMEPAD_BUTTON_EAST;
+  constexpr int kPadLeft = SDL_GAMEPAD_BUTTON_DPAD_LEFT;
+  const struct {
+    int line;
+    std::vector<WPARAM> keys;
+    std::vector<int> buttons;
+    uint64_t result, chosen;
+  } kCases[] = {
+      {__LINE__, {kEnter}, {}, 0, 2},        {__LINE__, {VK_SPACE}, {}, 0, 2},
+      {__LINE__, {kLeft, kEnter}, {}, 0, 1}, {__LINE__, {VK_TAB, VK_SPACE}, {}, 0, 0},
+      {__LINE__, {}, {kSouth}, 0, 2},        {__LINE__, {}, {kPadLeft, kPadLeft, kSouth}, 0, 0},
+      {__LINE__, {kEscape}, {}, 1223, 2},    {__LINE__, {}, {kPadLeft, kEast}, 1223, 2},
+  };
+  VirtualPad pad, other;
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.line);
+    // Whatever is held for the game is no answer.
+    pad.Press(kSouth);
+    auto box = ShowBox(u"Yes");
+    AwaitDialogs(1);
+    EXPECT_FALSE(ImGui::GetCurrentContext()->NavDisableHighlight);
+    for (int repetition = 0; repetition < 3; ++repetition) SendRepeated(kEnter);
+    pad.Release(kSouth);
+    Settle();
+    for (const WPARAM key : c.keys) Press(key);
+    for (const int button : c.buttons) {
+      other.Press(button);
+      Settle();
+      EXPECT_EQ(active_dialog_count, 1) << "the game would hear the rest of the press";
+      other.Release(button);
+      Settle();
+    }
+    EXPECT_THAT(box.get(), ElementsAre(c.result, c.chosen));
   }
 }
 

@@ -1,0 +1,14 @@
+// Lets every pad move about in the dialog that shows, and press its buttons. It asks XInput, since
+// the game's own drivers are silent then. For the UI thread, once a frame.
+#pragma once
+
+struct ImGuiIO;
+
+namespace orvane::kernel::xam {
+
+// Presses that are not heeded are those from before the dialog.
+void TakePadNavigation(ImGuiIO& io, bool heeds_presses);
+// Other windows have no use for it.
+void StopNavigation(ImGuiIO& io);
+
+}  // namespace orvane::kernel::xam
