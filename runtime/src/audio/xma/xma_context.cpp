@@ -22,6 +22,7 @@ void XmaContext::Release() {
   std::lock_guard lock(mutex_);
   is_allocated_ = false;
   record_.Store({});
+  ForgetSound();
 }
 
 void XmaContext::Enable() {
@@ -48,8 +49,13 @@ void XmaContext::Clear() {
     data.input_buffer_0_valid = data.input_buffer_1_valid = data.output_buffer_valid = 0;
     data.output_buffer_write_offset = data.output_buffer_read_offset = 0;
   });
+  ForgetSound();
+}
+
+void XmaContext::ForgetSound() {
   frame_ = {};
   is_loop_start_pending_ = false;
+  decoder_.Flush();
 }
 
 void XmaContext::Work() {
