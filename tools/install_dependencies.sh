@@ -11,6 +11,8 @@ packages='g++ cmake ninja-build ccache mold pkgconf python3 libavcodec-dev libav
   fonts-open-sans x11-utils yad xdg-utils'
 test_packages='clang-format libgtest-dev libgmock-dev libbenchmark-dev libxcb-xfixes0-dev xvfb
   openbox xdotool x11-xserver-utils x11-xkb-utils wmctrl python3-pil iproute2 procps'
+# A test of the sound wants PulseAudio, which would take PipeWire away from a desktop that has it.
+[ -e /usr/share/doc/pipewire-alsa ] || test_packages="$test_packages pulseaudio"
 [ "$1" = program ] || packages="$packages $test_packages"
 imgui=/usr/local/src/imgui  # is compiled into the project
 

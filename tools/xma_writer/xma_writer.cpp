@@ -1,10 +1,12 @@
 #include "xma_writer/xma_writer.h"
 
 #include <algorithm>
-#include <array>
+#include <bit>
 #include <cmath>
+#include <map>
 #include <numbers>
 #include <numeric>
+#include <span>
 
 namespace orvane::xma_writer {
 namespace {
@@ -13,53 +15,64 @@ constexpr int kCount = kFrameSampleCount;
 constexpr uint32_t kHeaderBits = 32;
 constexpr uint32_t kDataBits = kPacketSize * 8 - kHeaderBits;
 
-using Coefficients = std::array<long, kCount>;
+// A part of the frame in those channels that are cut there.
+struct Subframe {
+  int offset, length;
+  std::vector<size_t> channels;
+};
 
 // How many scale factors a subframe has.
-int BandCount(int sample_rate) {
+int BandCount(int sample_rate, int length) {
   constexpr int kEdges[] = {100,  200,  300,   400,   510,   630,   770,   920,  1080, 1270,
                             1480, 1720, 2000,  2320,  2700,  3150,  3700,  4400, 5300, 6400,
                             7700, 9500, 12000, 15500, 20675, 28575, 41375, 63875};
   int count = 0, last_end = 0;
   for (const int frequency : kEdges) {
-    const int end = (2 * kCount * frequency / sample_rate + 2) & ~3;
+    const int end = (2 * length * frequency / sample_rate + 2) & ~3;
     if (end > last_end) ++count;
-    if (end >= kCount) break;
+    if (end >= length) break;
     last_end = end;
   }
   return count;
 }
 
-// The modified cosine transform of a frame and the one before it, in steps of the quantiser.
-Coefficients Transform(const Samples& samples, size_t frame) {
-  static const std::vector<float> basis = [] {
-    using std::numbers::pi;
-    std::vector<float> rows;
-    for (int k = 0; k < kCount; ++k) {
-      for (int n = 0; n < 2 * kCount; ++n) {
-        const double window = std::sin(pi / (2 * kCount) * (n + 0.5));
-        rows.push_back(static_cast<float>(
-            window * std::cos(pi / kCount * (n + 0.5 + kCount / 2) * (k + 0.5))));
-      }
+const std::vector<float>& CosinesOf(int length) {
+  static std::map<int, std::vector<float>> all;
+  std::vector<float>& rows = all[length];
+  if (!rows.empty()) return rows;
+  using std::numbers::pi;
+  for (int k = 0; k < length; ++k) {
+    for (int n = 0; n < 2 * length; ++n) {
+      const double window = std::sin(pi / (2 * length) * (n + 0.5));
+      rows.push_back(
+          static_cast<float>(window * std::cos(pi / length * (n + 0.5 + length / 2) * (k + 0.5))));
     }
-    return rows;
-  }();
-  const int start = frame == 0 ? kCount : 0;  // silence comes before the first
-  const float* const first = &samples[frame * kCount + start - kCount];
-  Coefficients coefficients;
-  for (int k = 0; k < kCount; ++k) {
-    const float* const row = &basis[k * 2 * kCount];
-    coefficients[k] =
-        std::lround(-32.768f * std::transform_reduce(row + start, row + 2 * kCount, first, 0.0f));
+  }
+  return rows;
+}
+
+// The modified cosine transform of a subframe and what is around it, in steps of the quantiser.
+std::vector<long> Transform(const Samples& samples, size_t frame, const Subframe& subframe) {
+  const int length = subframe.length;
+  const int first = static_cast<int>(frame) * kCount + subframe.offset - (kCount + length) / 2;
+  const int start = std::clamp(-first, 0, 2 * length);  // silence comes before the first sample
+  std::vector<long> coefficients;
+  for (int k = 0; k < length; ++k) {
+    const float* const row = &CosinesOf(length)[k * 2 * length];
+    coefficients.push_back(
+        std::lround(-32.768f * std::transform_reduce(row + start, row + 2 * length,
+                                                     samples.data() + std::max(first, 0), 0.0f)));
   }
   return coefficients;
 }
 
-void WriteCoefficients(BitWriter& bits, const Coefficients& coefficients) {
+void WriteCoefficients(BitWriter& bits, const std::vector<long>& coefficients) {
   constexpr uint32_t kEscape = 0x4A, kEndOfBlock = 0x2B;
+  const auto length = static_cast<uint32_t>(coefficients.size());
+  const auto run_bits = static_cast<uint32_t>(std::bit_width(length - 1));
   bits.Write(0, 1);  // the first table of codes
-  int next = 0;
-  for (int k = 0; k < kCount; ++k) {
+  uint32_t next = 0;
+  for (uint32_t k = 0; k < length; ++k) {
     const auto level = static_cast<uint32_t>(std::abs(coefficients[k]));
     if (level == 0) continue;
     bits.Write(kEscape, 8);
@@ -70,51 +83,94 @@ void WriteCoefficients(BitWriter& bits, const Coefficients& coefficients) {
     } else {
       bits.Write(0b110 << 24 | level, 27);
     }
-    const auto zeros = static_cast<uint32_t>(k - next);
+    const uint32_t zeros = k - next;
     if (zeros == 0) {
       bits.Write(0, 1);
     } else if (zeros <= 4) {
       bits.Write(0b10 << 2 | (zeros - 1), 4);
     } else {
-      bits.Write(0b110 << 9 | (zeros - 4), 12);
+      bits.Write(0b110 << run_bits | (zeros - 4), 3 + run_bits);
     }
     bits.Write(coefficients[k] > 0, 1);
     next = k + 1;
   }
-  if (next < kCount) bits.Write(kEndOfBlock, 7);
+  if (next < length) bits.Write(kEndOfBlock, 7);
 }
 
-void WriteHeader(BitWriter& bits, int sample_rate, uint32_t channel_count, bool has_trim_fields) {
-  const bool is_stereo = channel_count > 1;
-  bits.Write(0b10, 2);              // all channels have one subframe
-  if (is_stereo) bits.Write(0, 1);  // no transform afterwards
-  bits.Write(0, 8);                 // the dynamic range
-  bits.Write(has_trim_fields, 1);
-  if (has_trim_fields) {
-    for (const uint32_t dropped : {64, 700}) bits.Write(1 << 10 | dropped, 11);
+// Goes through time, and gives the subframes in that order. Of two channels that are cut, each
+// subframe names its own.
+std::vector<Subframe> WriteLayout(BitWriter& bits, std::span<const int> lengths) {
+  constexpr int kShortest = kCount / 4;
+  const bool is_shared = lengths.size() == 1 || std::ranges::count(lengths, kCount) == 2;
+  bits.Write(is_shared, 1);
+  std::vector<Subframe> subframes;
+  std::vector<int> ends(lengths.size());
+  for (int time = 0; time < kCount; time = *std::ranges::min_element(ends)) {
+    const bool is_last = time == kCount - kShortest;
+    const auto waiting_count = std::ranges::count(ends, time);
+    Subframe subframe = {time, lengths[std::ranges::find(ends, time) - ends.begin()], {}};
+    for (size_t channel = 0; channel < lengths.size(); ++channel) {
+      if (ends[channel] != time) continue;
+      const bool has_subframe = lengths[channel] == subframe.length;
+      if (!is_shared && waiting_count > 1 && !is_last) bits.Write(has_subframe, 1);
+      if (!has_subframe) continue;
+      ends[channel] += subframe.length;
+      subframe.channels.push_back(channel);
+    }
+    if (!is_last) {
+      if (subframe.length == kCount) {
+        bits.Write(0, 1);
+      } else {
+        bits.Write(subframe.length == kShortest ? 0b11 : 0b10, 2);
+      }
+    }
+    subframes.push_back(subframe);
   }
-  bits.Write(0, 2);                     // no fill bits
-  if (is_stereo) bits.Write(0b010, 3);  // the channels are coded apart
-  bits.Write(0b11, channel_count);      // each has coefficients,
-  bits.Write(1, 1);                     // of which these many come as vectors:
-  bits.Write(0, 8 * channel_count);
-  bits.Write(static_cast<uint32_t>(-30), 6);        // the quantiser is 10^((90 - 30) / 20)
-  if (is_stereo) bits.Write(0, 3 + channel_count);  // for both
-  for (uint32_t channel = 0; channel < channel_count; ++channel) {
-    bits.Write(0, 2);
-    bits.Write(UINT32_MAX, BandCount(sample_rate));  // all scale factors are equal
+  return subframes;
+}
+
+void WriteSubframeHeader(BitWriter& bits, int sample_rate, const Subframe& subframe,
+                         bool is_stereo) {
+  const auto channel_count = static_cast<uint32_t>(subframe.channels.size());
+  bits.Write(0, 2);                            // no fill bits
+  if (is_stereo) bits.Write(0, 1);             // no further transform
+  if (channel_count > 1) bits.Write(0b10, 2);  // the channels are coded apart
+  bits.Write(0b11, channel_count);             // each has coefficients,
+  bits.Write(1, 1);                            // of which these many come as vectors:
+  bits.Write(0, channel_count * static_cast<uint32_t>(std::bit_width(subframe.length / 4u)));
+  bits.Write(static_cast<uint32_t>(-30), 6);                // the quantiser is 10^((90 - 30) / 20)
+  if (channel_count > 1) bits.Write(0, 3 + channel_count);  // for both
+  for (uint32_t i = 0; i < channel_count; ++i) {
+    if (subframe.offset > 0) {
+      bits.Write(0, 1);  // the scale factors stay as they are
+    } else {
+      bits.Write(0, 2);
+      bits.Write(UINT32_MAX, BandCount(sample_rate, subframe.length));  // all of them are equal
+    }
   }
 }
 
 }  // namespace
 
 std::vector<Frame> EncodeFrames(int sample_rate, const std::vector<Samples>& channels,
-                                bool has_trim_fields) {
+                                const EncodeOptions& options) {
+  const bool is_stereo = channels.size() > 1;
   std::vector<Frame> frames(channels[0].size() / kFrameSampleCount);
   for (size_t i = 0; i < frames.size(); ++i) {
     BitWriter& bits = frames[i].content;
-    WriteHeader(bits, sample_rate, static_cast<uint32_t>(channels.size()), has_trim_fields);
-    for (const Samples& samples : channels) WriteCoefficients(bits, Transform(samples, i));
+    const auto subframes =
+        WriteLayout(bits, std::span(options.subframe_lengths).first(channels.size()));
+    if (is_stereo) bits.Write(0, 1);  // no transform afterwards
+    bits.Write(0, 8);                 // the dynamic range
+    bits.Write(options.has_trim_fields, 1);
+    if (options.has_trim_fields) {
+      for (const uint32_t dropped : {64, 700}) bits.Write(1 << 10 | dropped, 11);
+    }
+    for (const Subframe& subframe : subframes) {
+      WriteSubframeHeader(bits, sample_rate, subframe, is_stereo);
+      for (const size_t channel : subframe.channels)
+        WriteCoefficients(bits, Transform(channels[channel], i, subframe));
+    }
     bits.Write(0, 1);
   }
   return frames;

@@ -1,11 +1,12 @@
 // Makes XMA from samples, for the sample title and for tests. The frames are valid and far from
-// small: one subframe each, every coefficient written out.
+// small: every coefficient is written out.
 //
 //   const Stream stream = Pack(EncodeFrames(48000, {left, right}));
 #pragma once
 
 #include <orvane/core/bit_stream.h>
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -21,10 +22,16 @@ struct Frame {
   uint32_t length() const { return static_cast<uint32_t>(15 + content.bit_count() + 1); }
 };
 
+struct EncodeOptions {
+  bool has_trim_fields = false;  // by which the frames ask for samples to be dropped
+  // Into which each channel is cut: 512, 256 or 128 samples.
+  std::array<int, 2> subframe_lengths = {kFrameSampleCount, kFrameSampleCount};
+};
+
 // One or two channels of equal length, a frame for each 512 samples. A decoder gives the samples of
-// a frame when it gets the next. With `has_trim_fields` the frames ask for some to be dropped.
+// a frame when it gets the next.
 std::vector<Frame> EncodeFrames(int sample_rate, const std::vector<Samples>& channels,
-                                bool has_trim_fields = false);
+                                const EncodeOptions& options = {});
 
 struct PackOptions {
   uint32_t first_frame_offset = 0;  // unused bits before the first frame

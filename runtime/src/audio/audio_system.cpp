@@ -36,7 +36,7 @@ AudioSystem::AudioSystem(runtime::FunctionDispatcher* dispatcher)
       xma_decoder_(std::make_unique<XmaDecoder>(memory_)),
       queue_depth_(ConfiguredQueueDepth()),
       shutdown_event_(thread::Event::CreateAutoResetEvent(false)) {
-  for (auto& semaphore : semaphores_) semaphore = thread::Semaphore::Create(0, queue_depth_);
+  for (auto& semaphore : semaphores_) semaphore = thread::Semaphore::Create(0, INT32_MAX);
 }
 
 AudioSystem::~AudioSystem() {

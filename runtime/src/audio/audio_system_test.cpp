@@ -100,55 +100,6 @@ TEST_F(AudioSystemTest, NumberedFramesArePlayedInOrder) {
   EXPECT_LE(call_counts[0], played.size() / 1536 + 8 + 8);
 }
 
-TEST_F(AudioSystemTest, TwoSpeakersGetOurOwnMixAndMutingStillTakesFrames) {
-  struct StereoDriver : sdl::SDLAudioDriver {
-    using SDLAudioDriver::SDLAudioDriver;
-    int QueryChannelCount(SDL_AudioDeviceID) override { return 2; }
-  };
-  PlayIntoFile();
-  const auto semaphore = thread::Semaphore::Create(0, 64);
-  {
-    StereoDriver driver(*semaphore);
-    ASSERT_TRUE(driver.Initialize());
-    AudioFrame frame = {};
-    std::ranges::fill(frame.samples[AudioFrame::kCenter], 1.0f);
-    for (int i = 0; i < 20; ++i) {
-      cvar::SetFlagByName("audio_mute", i == 1 ? "false" : "true");
-      driver.SubmitFrame(frame, 0);
-      thread::Wait(semaphore.get(), false);
-    }
-  }
-  EXPECT_EQ(Played(), std::vector(2 * 256, 0.2f));
-}
-
-TEST_F(AudioSystemTest, AFrameThatTheStreamRefusesGivesItsCountBack) {
-  struct RefusedDriver : sdl::SDLAudioDriver {
-    using SDLAudioDriver::SDLAudioDriver;
-    // No chunk is a whole number of samples in five channels.
-    bool SpoilStream() {
-      const SDL_AudioSpec format = {SDL_AUDIO_F32LE, 5, AudioFrame::kSampleRate};
-      return SDL_SetAudioStreamFormat(stream(), &format, nullptr);
-    }
-  };
-  constexpr int kFrameCount = 20;
-  PlayIntoFile();
-  const testing::CapturedLog log(log::apu_category(), LogLevel::kError);
-  const auto semaphore = thread::Semaphore::Create(0, 64);
-  {
-    RefusedDriver driver(*semaphore);
-    ASSERT_TRUE(driver.Initialize());
-    ASSERT_TRUE(driver.SpoilStream());
-    for (int i = 0; i < kFrameCount; ++i) {
-      driver.SubmitFrame({}, 0);
-      ASSERT_EQ(thread::Wait(semaphore.get(), false, 20'000), thread::WaitResult::kSuccess);
-    }
-  }
-  const auto is_refusal = [](const std::string& line) {
-    return line.starts_with("error: SDL_PutAudioStreamData() failed: ");
-  };
-  EXPECT_EQ(std::ranges::count_if(log.lines(), is_refusal), kFrameCount);
-}
-
 TEST_F(AudioSystemTest, WithoutADeviceNobodyIsRegistered) {
   SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "none", SDL_HINT_OVERRIDE);
   Start<sdl::SDLAudioSystem>();

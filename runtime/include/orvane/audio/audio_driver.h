@@ -30,8 +30,8 @@ class AudioDriver {
  public:
   virtual ~AudioDriver() = default;
 
-  // Copies it. Called with the global critical region held. For each frame that it is done with,
-  // the driver releases the client's semaphore once, which lets the client submit another.
+  // Copies it. Called with the global critical region held. As it plays, the driver releases the
+  // client's semaphore, each time for another frame.
   virtual void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) = 0;
 };
 

@@ -1,7 +1,7 @@
 // The console's sound: its render driver and its XMA decoder. The runtime owns it.
 //
 // A game registers clients. The thread "Audio Worker" calls a client whenever it may submit another
-// frame: `audio_maxqframes` times at first, then once for each frame that its driver has played.
+// frame: `audio_maxqframes` times at first, then as its driver plays.
 #pragma once
 
 #include <orvane/audio/audio_driver.h>
@@ -46,6 +46,8 @@ class AudioSystem : public system::IAudioSystem {
  protected:
   explicit AudioSystem(runtime::FunctionDispatcher* dispatcher);
 
+  // How many frames a client may be ahead of what is played.
+  int32_t queue_depth() const { return queue_depth_; }
   // Null when there is nothing to play on.
   virtual std::unique_ptr<AudioDriver> CreateDriver(thread::Semaphore& client_semaphore) = 0;
 

@@ -7,6 +7,9 @@
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 
+#include <algorithm>
+#include <string_view>
+
 #include "audio/conversion.h"
 #include "audio/first_few.h"
 
@@ -23,10 +26,17 @@ bool Fail(const char* what) {
   return false;
 }
 
+// A sound server knows its speakers, but of an open device it tells what that was opened with. Of
+// anything else SDL can only guess until it is open.
+bool IsSoundServer() {
+  const std::string_view driver = SDL_GetCurrentAudioDriver();
+  return driver == "pulseaudio" || driver == "pipewire";
+}
+
 }  // namespace
 
 std::unique_ptr<AudioDriver> SDLAudioSystem::CreateDriver(thread::Semaphore& client_semaphore) {
-  auto driver = std::make_unique<SDLAudioDriver>(client_semaphore);
+  auto driver = std::make_unique<SDLAudioDriver>(client_semaphore, queue_depth());
   if (!driver->Initialize()) return nullptr;
   return driver;
 }
@@ -43,11 +53,14 @@ bool SDLAudioDriver::Initialize() {
   has_sdl_ = compat::StartSdl(SDL_INIT_AUDIO);
   if (!has_sdl_) return Fail("SDL_InitSubSystem(SDL_INIT_AUDIO) failed");
 
-  if (!OpenStream(AudioFrame::kChannelCount)) return Fail("SDL_OpenAudioDeviceStream() failed");
+  // For two speakers the mix is our own; for any other number it is SDL's.
+  const bool is_stereo =
+      IsSoundServer() && QueryChannelCount(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK) == kStereo;
+  if (!OpenStream(is_stereo ? kStereo : AudioFrame::kChannelCount))
+    return Fail("SDL_OpenAudioDeviceStream() failed");
   SDL_AudioDeviceID device = SDL_GetAudioStreamDevice(stream_);
   if (!device) return Fail("SDL_GetAudioStreamDevice() failed");
-  // For two speakers the mix is our own; for any other number it is SDL's.
-  if (QueryChannelCount(device) == kStereo) {
+  if (!is_stereo && QueryChannelCount(device) == kStereo) {
     if (!OpenStream(kStereo)) return Fail("SDL_OpenAudioDeviceStream() stereo fallback failed");
     device = SDL_GetAudioStreamDevice(stream_);
     if (!device) return Fail("SDL_GetAudioStreamDevice() failed after stereo fallback");
@@ -93,9 +106,16 @@ void SDLAudioDriver::SDLCallback(void* user_data, SDL_AudioStream* stream, int w
     log::Error(log::apu_category(), "SDLAudioDriver::SDLCallback called with nullptr.");
     return;
   }
-  while (wanted_bytes > 0 && driver->PutChunk(stream)) {
-    wanted_bytes -= driver->channel_count_ * kChunkBytesPerChannel;
-  }
+  const int chunk_size = driver->channel_count_ * kChunkBytesPerChannel;
+  driver->ProvideFor((wanted_bytes + chunk_size - 1) / chunk_size);
+  while (wanted_bytes > 0 && driver->PutChunk(stream)) wanted_bytes -= chunk_size;
+}
+
+void SDLAudioDriver::ProvideFor(int frames_at_once) {
+  const int missing = 2 * frames_at_once - queue_depth_;
+  if (missing <= 0) return;
+  queue_depth_ += missing;
+  client_semaphore_.Release(missing, nullptr);
 }
 
 bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream) {
@@ -106,15 +126,24 @@ bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream) {
     if (static FirstFew logged; logged.Take()) {
       log::Debug(log::apu_category(), "SDLCallback: no frames queued (silence)");
     }
-    return SDL_PutAudioStreamData(stream, chunk, size) ||
-           Fail("SDL_PutAudioStreamData() failed while filling silence");
+    if (!SDL_PutAudioStreamData(stream, chunk, size))
+      return Fail("SDL_PutAudioStreamData() failed while filling silence");
+    // The game may have been called and have had nothing to submit, as while it is paused.
+    LetClientSubmit();
+    return true;
   }
   if (!cvars::audio_mute())
     (channel_count_ == kStereo ? MixToStereo : Interleave)(queue_.front(), chunk);
   pool_.splice(pool_.begin(), queue_, queue_.begin());
   // Also for a frame that is lost, or the game would be called less and less.
-  client_semaphore_.Release(1, nullptr);
+  LetClientSubmit();
   return SDL_PutAudioStreamData(stream, chunk, size) || Fail("SDL_PutAudioStreamData() failed");
+}
+
+// Unless it is ahead as far as it may be, which it is after silence that it was only late for.
+void SDLAudioDriver::LetClientSubmit() {
+  const int ahead = client_semaphore_.GetCount() + static_cast<int>(queue_.size());
+  if (ahead < queue_depth_) client_semaphore_.Release(1, nullptr);
 }
 
 }  // namespace orvane::audio::sdl

@@ -1,5 +1,5 @@
 // Feeds one client's frames to an SDL audio stream, whose thread asks for them. Where the game is
-// late, silence is played.
+// late, silence is played. Either lets the client go on, as it would on the console.
 #pragma once
 
 #include <SDL3/SDL_audio.h>
@@ -13,8 +13,9 @@ namespace orvane::audio::sdl {
 
 class SDLAudioDriver : public AudioDriver {
  public:
-  explicit SDLAudioDriver(thread::Semaphore& client_semaphore)
-      : client_semaphore_(client_semaphore) {}
+  // The depth is how many frames the client may be ahead.
+  SDLAudioDriver(thread::Semaphore& client_semaphore, int queue_depth)
+      : client_semaphore_(client_semaphore), queue_depth_(queue_depth) {}
   ~SDLAudioDriver() override;
 
   bool Initialize();
@@ -28,10 +29,14 @@ class SDLAudioDriver : public AudioDriver {
  private:
   static void SDLCallback(void* driver, SDL_AudioStream* stream, int wanted_bytes, int);
   bool OpenStream(int channel_count);
+  // A device that takes much at once needs the next frames while it plays those.
+  void ProvideFor(int frames_at_once);
   // Gives the stream one frame, or as much silence. False when it takes nothing.
   bool PutChunk(SDL_AudioStream* stream);
+  void LetClientSubmit();
 
   thread::Semaphore& client_semaphore_;
+  int queue_depth_;  // SDL's thread alone uses it
   bool has_sdl_ = false;
   SDL_AudioStream* stream_ = nullptr;
   int channel_count_ = 0;

@@ -22,6 +22,7 @@ void XmaContext::Release() {
   std::lock_guard lock(mutex_);
   is_allocated_ = false;
   record_.Store({});
+  ForgetSound();
 }
 
 void XmaContext::Enable() {
@@ -48,8 +49,13 @@ void XmaContext::Clear() {
     data.input_buffer_0_valid = data.input_buffer_1_valid = data.output_buffer_valid = 0;
     data.output_buffer_write_offset = data.output_buffer_read_offset = 0;
   });
+  ForgetSound();
+}
+
+void XmaContext::ForgetSound() {
   frame_ = {};
   is_loop_start_pending_ = false;
+  decoder_.Flush();
 }
 
 void XmaContext::Work() {
@@ -89,8 +95,9 @@ void XmaContext::Run(Pass& pass) {
     XmaInput input(id_, memory_, data);
     while (frame_.is_pending() || Decode(pass, input)) {
       FlushToOutput(pass);
-      if (!data.has_input() || input.is_stalled() || !pass.has_room()) break;
+      if (!input.has_buffer() || !pass.has_room()) break;
     }
+    input.StorePosition(data);
   } else {
     FlushToOutput(pass);
   }
@@ -103,20 +110,24 @@ bool XmaContext::Decode(Pass& pass, XmaInput& input) {
   XMA_CONTEXT_DATA& data = pass.data;
   if (!input.FindValidBuffer()) return false;
   const bool is_at_loop_end =
-      data.loop_count != 0 && data.input_buffer_read_offset == PastHeader(data.loop_end_offset);
+      data.loop_count != 0 && input.read_offset() == PastHeader(data.loop_end_offset);
   if (is_at_loop_end) {
     if (data.loop_count != kXmaEndlessLoop) {
       --data.loop_count;
     } else if (std::exchange(pass.has_looped_in_vain, true)) {
       return false;
     }
-    data.input_buffer_read_offset = PastHeader(data.loop_start_offset);
+    input.set_read_offset(PastHeader(data.loop_start_offset));
     is_loop_start_pending_ = true;
   }
   if (!input.CheckReadOffset()) return false;
 
-  const std::span<const uint8_t> packet = input.TakeFrame();
-  if (packet.empty()) return true;
+  const auto [result, packet] = input.TakeFrame();
+  if (result == XmaInput::Result::kStalled) {
+    data.decode_status = kXmaStalled;
+    return false;
+  }
+  if (result != XmaInput::Result::kFrame) return true;
   decoder_.PrepareDecoder(kXmaSampleRates[data.sample_rate_code], data.stereo + 1);
   if (!decoder_.DecodePacket(packet)) return true;
   ConvertFrame(decoder_.samples(0), data.stereo ? decoder_.samples(1) : nullptr, pcm_.data());

@@ -66,6 +66,7 @@ class XmaContext {
   // One frame at most. False when the pass cannot go on.
   bool Decode(Pass& pass, XmaInput& input);
   void FlushToOutput(Pass& pass);
+  void ForgetSound();
   void WriteBackRecord(const XMA_CONTEXT_DATA& data, const XMA_CONTEXT_DATA& snapshot);
 
   const uint32_t id_;

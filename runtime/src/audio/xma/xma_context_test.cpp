@@ -28,6 +28,17 @@ void Append(Bytes& all, std::span<const uint8_t> more) {
   all.insert(all.end(), more.begin(), more.end());
 }
 
+// In decibels.
+double SignalToNoise(const std::vector<xma_writer::Samples>& source, const Bytes& pcm) {
+  double signal = 0, noise = 0;
+  for (size_t i = 0; i < pcm.size() / 2; ++i) {
+    const double wanted = source[i % source.size()][i / source.size()];
+    signal += wanted * wanted;
+    noise += std::pow(wanted - LoadBigEndian<int16_t>(&pcm[2 * i]) / 32767.0, 2);
+  }
+  return 10 * std::log10(signal / noise);
+}
+
 class XmaContextTest : public ::testing::Test, protected testing::XmaRuntime {
  protected:
   // With a decoder that has seen nothing, which only another format brings about.
@@ -69,16 +80,10 @@ TEST_F(XmaContextTest, StreamsComeOutAsTheirFramesDecode) {
     const int rate = kXmaSampleRates[format % 4], channel_count = 1 + format / 4;
     const auto source = Sines(rate, channel_count, 160);
     const std::vector<Frame> frames =
-        EncodeFrames(rate, source, /*has_trim_fields=*/format % 3 == 1);
+        EncodeFrames(rate, source, {.has_trim_fields = format % 3 == 1});
     const Bytes expected = DecodeDirectly(frames, rate, channel_count);
     ASSERT_EQ(expected.size(), (frames.size() - 1) * 1024 * channel_count);
-    double signal = 0, noise = 0;
-    for (size_t i = 0; i < expected.size() / 2; ++i) {
-      const double wanted = source[i % channel_count][i / channel_count];
-      signal += wanted * wanted;
-      noise += std::pow(wanted - LoadBigEndian<int16_t>(&expected[2 * i]) / 32767.0, 2);
-    }
-    EXPECT_GT(10 * std::log10(signal / noise), 55) << format;
+    EXPECT_GT(SignalToNoise(source, expected), 55) << format;
 
     for (int round = 0; round < testing::Rounds(10, 1000); ++round) {
       SCOPED_TRACE(::testing::Message() << format << ", " << round);
@@ -376,6 +381,22 @@ TEST_F(XmaContextTest, RandomRecordsAndDamagedPacketsHarmNothingElse) {
   Begin(Describe(3, false, 31));
   EXPECT_TRUE(
       testing::SameElements(Play(mono_stream_.packets, 4), DecodeDirectly(mono_frames_, 48000, 1)));
+}
+
+// After its cuts a frame may ask for samples to be dropped, which the console plays.
+TEST(XmaFrameDecoder, TheChannelsMayBeCutAtDifferentPlaces) {
+  for (const int left : {512, 256, 128}) {
+    for (const int right : {0, 512, 256, 128}) {
+      SCOPED_TRACE(::testing::Message() << left << ", " << right);
+      const int channel_count = right ? 2 : 1;
+      const auto source = Sines(48000, channel_count, 10);
+      const auto frames =
+          EncodeFrames(48000, source, {.has_trim_fields = true, .subframe_lengths = {left, right}});
+      const Bytes pcm = DecodeDirectly(frames, 48000, channel_count);
+      EXPECT_EQ(pcm.size(), 9 * 1024u * channel_count);
+      EXPECT_GT(SignalToNoise(source, pcm), 50);
+    }
+  }
 }
 
 TEST(XmaFrameDecoder, RefusesPacketsOfTheWrongSize) {

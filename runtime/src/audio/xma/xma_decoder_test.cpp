@@ -6,6 +6,8 @@
 #include <orvane/ppc/instructions.h>
 #include <orvane/system/xthread.h>
 
+#include <algorithm>
+#include <span>
 #include <thread>
 
 #include "audio/testing/xma_runtime.h"
@@ -159,6 +161,49 @@ TEST_F(XmaDecoderTest, ExportsMakeAndChangeRecords) {
   EXPECT_TRUE(WasWorked(context));
   Call(__imp__XMAReleaseContext, context);
   EXPECT_THAT(words, ::testing::Each(0));
+}
+
+// A game cuts a loud sound off, and uses the context for silence.
+TEST_F(XmaDecoderTest, AContextThatIsUsedAgainHasNothingOfItsLastSound) {
+  const uint32_t word = memory().SystemAlloc(4, 32), init_address = memory().SystemAlloc(64, 32);
+  *memory().TranslateVirtual<XMA_CONTEXT_INIT>(init_address) = {
+      .input_buffer_0_address = 0xA0000000 + kInput[0],
+      .input_buffer_0_packet_count = 1,
+      .output_buffer_address = 0xA0000000 + kOutput,
+      .output_buffer_block_count = 30,
+      .sample_rate_code = 3};
+  const auto create = [&] {
+    EXPECT_EQ(Call(__imp__XMACreateContext, word), 0u);
+    return uint32_t{*memory().TranslateVirtual<be_u32>(word)};
+  };
+  const uint32_t context = create();
+  const auto play_loudest = [&](float level) {
+    const xma_writer::Samples samples(20 * xma_writer::kFrameSampleCount, level);
+    const auto stream = xma_writer::Pack(xma_writer::EncodeFrames(48000, {samples}));
+    std::ranges::copy(stream.packets, Physical(kInput[0]));
+    Call(__imp__XMASetInputBuffer0, context, 0xA0000000 + kInput[0], stream.packet_count());
+    Call(__imp__XMASetInputBuffer0Valid, context);
+    Call(__imp__XMASetOutputBufferValid, context);
+    Call(__imp__XMAEnableContext, context);
+    int loudest = 0;
+    for (const be_i16 sample : std::span(reinterpret_cast<be_i16*>(Physical(kOutput)), 30 * 128))
+      loudest = std::max(loudest, std::abs(int{sample}));
+    return loudest;
+  };
+
+  Call(__imp__XMAInitializeContext, context, init_address);
+  const XMA_CONTEXT_DATA fresh_record = Record(context).Load();
+  EXPECT_GT(play_loudest(0.9f), 20'000);
+  Call(__imp__XMAInitializeContext, context, init_address);
+  EXPECT_EQ(play_loudest(0), 0);
+
+  // Games may also write the record of a new context themselves.
+  Call(__imp__XMAInitializeContext, context, init_address);
+  EXPECT_GT(play_loudest(0.9f), 20'000);
+  Call(__imp__XMAReleaseContext, context);
+  ASSERT_EQ(create(), context);
+  Record(context).Store(fresh_record);
+  EXPECT_EQ(play_loudest(0), 0);
 }
 
 TEST_F(XmaDecoderTest, ClientsGetHandlesUntilAllSlotsAreTaken) {

@@ -169,6 +169,10 @@ bool XmaFrameDecoder::DecodePacket(std::span<const uint8_t> packet) {
   return error >= 0 && result >= 0 && av_frame_->nb_samples == kXmaFrameSampleCount;
 }
 
+void XmaFrameDecoder::Flush() {
+  if (av_context_) avcodec_flush_buffers(av_context_);
+}
+
 void XmaFrameDecoder::LogFailure(const char* failure, int error) {
   if (logged_failures_.Take()) {
     log::Error(log::apu_category(), "XmaContext {}: {}: {} ({})", id_, failure, ErrorText(error),

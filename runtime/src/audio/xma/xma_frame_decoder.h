@@ -36,6 +36,8 @@ class XmaFrameDecoder {
   void PrepareDecoder(int sample_rate, int channel_count);
   // Whether there are 512 new samples in each channel.
   bool DecodePacket(std::span<const uint8_t> one_frame_packet);
+  // The next frame sounds as if silence had come before it.
+  void Flush();
   const float* samples(int channel) const;
 
  private:

@@ -9,51 +9,63 @@
 
 namespace orvane::audio {
 
-XmaInput::XmaInput(uint32_t id, const memory::Memory& memory, XMA_CONTEXT_DATA& data)
-    : id_(id), memory_(memory), data_(data) {
+XmaInput::XmaInput(uint32_t id, const memory::Memory& memory, const XMA_CONTEXT_DATA& data)
+    : id_(id),
+      memory_(memory),
+      buffers_{{{data.input_buffer_0_address, data.input_buffer_0_packet_count,
+                 data.input_buffer_0_valid != 0},
+                {data.input_buffer_1_address, data.input_buffer_1_packet_count,
+                 data.input_buffer_1_valid != 0}}},
+      current_(data.current_input_buffer),
+      read_offset_(data.input_buffer_read_offset) {
   for (const uint32_t number : {0, 1}) {
-    const Buffer buffer = BufferAt(number);
+    Buffer& buffer = buffers_[number];
     // A frame may reach into the first packet of a buffer that claims to have none.
     const uint32_t size = std::max(buffer.packet_count, 1u) * XmaPacket::kSize;
     if (!buffer.is_valid || IsInPhysicalMemory(buffer.address, size)) continue;
     log::Error(log::apu_category(),
                "XmaContext {}: Input buffer {} at {:08X} runs past the end of memory", id_, number,
                buffer.address);
-    number == data_.current_input_buffer ? EndBuffer() : Invalidate(number);
+    buffer.is_valid = false;
+    if (number == current_) SwitchBuffer();
   }
 }
 
+void XmaInput::StorePosition(XMA_CONTEXT_DATA& data) const {
+  data.input_buffer_read_offset = read_offset_;
+  data.current_input_buffer = current_;
+  data.input_buffer_0_valid = buffers_[0].is_valid;
+  data.input_buffer_1_valid = buffers_[1].is_valid;
+}
+
 bool XmaInput::FindValidBuffer() {
-  if (!data_.has_input()) return false;
+  if (!has_buffer()) return false;
   if (!current().is_valid) SwitchBuffer();
   return true;
 }
 
 bool XmaInput::CheckReadOffset() {
-  const uint32_t offset =
-      std::max<uint32_t>(data_.input_buffer_read_offset, XmaPacket::kHeaderBits);
-  data_.input_buffer_read_offset = offset;
-  if (offset < current().packet_count * XmaPacket::kBits) return true;
+  read_offset_ = std::max(read_offset_, XmaPacket::kHeaderBits);
+  if (read_offset_ < current().packet_count * XmaPacket::kBits) return true;
   log::Error(log::apu_category(), "XmaContext {}: Invalid packet index. Input read offset: {}", id_,
-             offset);
+             read_offset_);
   return false;
 }
 
-std::span<const uint8_t> XmaInput::TakeFrame() {
-  const uint32_t index = data_.input_buffer_read_offset / XmaPacket::kBits;
+XmaInput::Taken XmaInput::TakeFrame() {
+  const uint32_t index = read_offset_ / XmaPacket::kBits;
   const XmaPacket packet = PacketAt(current(), index);
   if (packet.skip_count() == XmaPacket::kSkipAll) {
     if (!FindNextFrameOffset(index + 1)) EndBuffer();
-    return {};
+    return {Result::kForeignPacket};
   }
   const uint32_t next_index = index + packet.skip_count() + 1;
   if (!packet.first_frame()) {
     MoveToPacket(next_index);
-    return {};
+    return {Result::kNoFirstFrame};
   }
-  const uint32_t position =
-      std::max(data_.input_buffer_read_offset % XmaPacket::kBits, *packet.first_frame());
-  data_.input_buffer_read_offset = index * XmaPacket::kBits + position;
+  const uint32_t position = std::max(read_offset_ % XmaPacket::kBits, *packet.first_frame());
+  read_offset_ = index * XmaPacket::kBits + position;
 
   const uint32_t available = XmaPacket::kBits - position;
   auto [length, is_last] = packet.GetPacketFrameInfo(position);
@@ -62,29 +74,26 @@ std::span<const uint8_t> XmaInput::TakeFrame() {
     const std::optional<XmaPacket> next = GetNextPacket(next_index);
     if (!next && length == 0) {
       EndBuffer();
-      return {};
+      return {Result::kCutLength};
     }
     if (next) frame_data = Join(packet, *next);
     if (length == 0)
       length = BitStream(frame_data, position - XmaPacket::kHeaderBits).Peek(kXmaFrameLengthBits);
-    if (!next || length == kXmaNoFurtherFrame) {
-      data_.decode_status = kXmaStalled;
-      is_stalled_ = true;
-      return {};
-    }
+    if (!next || length == kXmaNoFurtherFrame) return {Result::kStalled};
   }
   if (length == 0) {
     log::Error(log::apu_category(), "XmaContext {}: There are no bits to copy!", id_);
     EndBuffer();
-    return {};
+    return {Result::kNoLength};
   }
 
   if (is_last || length >= available) {
     MoveToPacket(next_index);
   } else {
-    data_.input_buffer_read_offset += length;
+    read_offset_ += length;
   }
-  return CutFrame(frame_data, position, length);
+  const std::span<const uint8_t> frame = CutFrame(frame_data, position, length);
+  return {frame.empty() ? Result::kTooLong : Result::kFrame, frame};
 }
 
 std::span<const uint8_t> XmaInput::Join(const XmaPacket& first, const XmaPacket& second) {
@@ -110,8 +119,8 @@ XmaPacket XmaInput::PacketAt(const Buffer& buffer, uint32_t index) const {
 }
 
 std::optional<XmaPacket> XmaInput::GetNextPacket(uint32_t index) const {
-  if (index < current().packet_count) return PacketAt(current(), index);
-  const Buffer other = BufferAt(!data_.current_input_buffer);
+  if (index < buffers_[current_].packet_count) return PacketAt(buffers_[current_], index);
+  const Buffer& other = buffers_[1 - current_];
   if (!other.is_valid) return std::nullopt;
   if (other.address != 0) return PacketAt(other, 0);
   log::Error(log::apu_category(), "XmaContext {}: Buffer marked valid but has null pointer!", id_);
@@ -119,9 +128,9 @@ std::optional<XmaPacket> XmaInput::GetNextPacket(uint32_t index) const {
 }
 
 bool XmaInput::FindNextFrameOffset(uint32_t index) {
-  for (const Buffer buffer = current(); index < buffer.packet_count; ++index) {
-    if (const std::optional<uint32_t> first = PacketAt(buffer, index).first_frame()) {
-      data_.input_buffer_read_offset = index * XmaPacket::kBits + *first;
+  for (; index < current().packet_count; ++index) {
+    if (const std::optional<uint32_t> first = PacketAt(current(), index).first_frame()) {
+      read_offset_ = index * XmaPacket::kBits + *first;
       return true;
     }
   }
@@ -134,31 +143,13 @@ void XmaInput::MoveToPacket(uint32_t index) {
   if (current().is_valid && !FindNextFrameOffset(0)) EndBuffer();
 }
 
-// Buffers
-
-XmaInput::Buffer XmaInput::BufferAt(uint32_t number) const {
-  if (number == 0)
-    return {data_.input_buffer_0_address, data_.input_buffer_0_packet_count,
-            data_.input_buffer_0_valid != 0};
-  return {data_.input_buffer_1_address, data_.input_buffer_1_packet_count,
-          data_.input_buffer_1_valid != 0};
-}
-
-void XmaInput::Invalidate(uint32_t number) {
-  if (number == 0) {
-    data_.input_buffer_0_valid = 0;
-  } else {
-    data_.input_buffer_1_valid = 0;
-  }
-}
-
 void XmaInput::SwitchBuffer() {
-  data_.current_input_buffer = !data_.current_input_buffer;
-  data_.input_buffer_read_offset = XmaPacket::kHeaderBits;
+  current_ = 1 - current_;
+  read_offset_ = XmaPacket::kHeaderBits;
 }
 
 void XmaInput::EndBuffer() {
-  Invalidate(data_.current_input_buffer);
+  current().is_valid = false;
   SwitchBuffer();
 }
 

@@ -1,5 +1,5 @@
 // The way of a stream through its two input buffers, frame by frame, for the time of one pass. It
-// moves the read offset, the current buffer and the valid bits of the record's copy.
+// has its own copy of how far the stream has come, which the caller puts back into the record.
 #pragma once
 
 #include <orvane/audio/xma/xma_context_data.h>
@@ -19,18 +19,37 @@ constexpr bool IsInPhysicalMemory(uint32_t address, uint32_t size) {
 
 class XmaInput {
  public:
+  enum class Result {
+    kFrame,
+    // Passed over:
+    kForeignPacket,  // that has nothing for this stream
+    kNoFirstFrame,   // in a packet that only ends an earlier frame
+    kCutLength,      // of the last frame that the stream has
+    kNoLength,
+    kTooLong,  // for the two packets that a frame may lie in
+    // Nothing was passed. A frame needs the next buffer.
+    kStalled,
+  };
+  struct Taken {
+    Result result;
+    std::span<const uint8_t> frame = {};  // a one-frame packet, good until the next call
+  };
+
   // Ends buffers that do not lie in memory. `id` names the context in the log.
-  XmaInput(uint32_t id, const memory::Memory& memory, XMA_CONTEXT_DATA& data);
+  XmaInput(uint32_t id, const memory::Memory& memory, const XMA_CONTEXT_DATA& data);
+
+  // In the current buffer.
+  uint32_t read_offset() const { return read_offset_; }
+  void set_read_offset(uint32_t offset) { read_offset_ = offset; }
+  bool has_buffer() const { return buffers_[0].is_valid || buffers_[1].is_valid; }
+  // The read offset, the current buffer, and which ones are valid.
+  void StorePosition(XMA_CONTEXT_DATA& data) const;
 
   // Moves to the other buffer if the current one is not valid. False when neither is.
   bool FindValidBuffer();
   // False, with an error in the log, when the read offset lies outside the current buffer.
   bool CheckReadOffset();
-  // Moves on, unless the stream stalls. Gives the frame that was passed as a one-frame packet, good
-  // until the next call; nothing where there was none.
-  std::span<const uint8_t> TakeFrame();
-  // Whether that waited for a buffer in this pass. The record may still tell of an earlier one.
-  bool is_stalled() const { return is_stalled_; }
+  Taken TakeFrame();
 
  private:
   struct Buffer {
@@ -39,8 +58,7 @@ class XmaInput {
     bool is_valid;
   };
 
-  Buffer BufferAt(uint32_t number) const;
-  Buffer current() const { return BufferAt(data_.current_input_buffer); }
+  Buffer& current() { return buffers_[current_]; }
   XmaPacket PacketAt(const Buffer& buffer, uint32_t index) const;
   // From the other buffer when the current one has no such packet.
   std::optional<XmaPacket> GetNextPacket(uint32_t index) const;
@@ -48,7 +66,6 @@ class XmaInput {
   bool FindNextFrameOffset(uint32_t index);
   // The same, and on into the other buffer.
   void MoveToPacket(uint32_t index);
-  void Invalidate(uint32_t number);
   void SwitchBuffer();
   void EndBuffer();
 
@@ -58,8 +75,9 @@ class XmaInput {
 
   const uint32_t id_;
   const memory::Memory& memory_;
-  XMA_CONTEXT_DATA& data_;
-  bool is_stalled_ = false;
+  std::array<Buffer, 2> buffers_;
+  uint32_t current_;
+  uint32_t read_offset_;
   std::array<uint8_t, 2 * (XmaPacket::kSize - XmaPacket::kHeaderSize)> packet_assembly_;
   std::array<uint8_t, 1 + sizeof packet_assembly_> frame_packet_;
 };

@@ -1,0 +1,199 @@
+#include "sdl_audio_driver.h"
+
+#include <SDL3/SDL_hints.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <orvane/core/cvar.h>
+#include <orvane/core/log.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "audio/testing/sound_server.h"
+#include "testing/captured_log.h"
+
+namespace orvane::audio::sdl {
+namespace {
+
+using ::testing::Each;
+using ::testing::ElementsAre;
+
+constexpr int kQueueDepth = 8;
+
+AudioFrame FrameOf(AudioFrame::Channel channel, float value) {
+  AudioFrame frame = {};
+  std::ranges::fill(frame.samples[channel], value);
+  return frame;
+}
+
+class SDLAudioDriverTest : public ::testing::Test {
+ protected:
+  ~SDLAudioDriverTest() override {
+    SDL_ResetHints();
+    cvar::ResetAllFlags();
+  }
+  static void UseSdlDriver(const char* name) {
+    SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, name, SDL_HINT_OVERRIDE);
+  }
+
+  // As the audio system does for each frame that the client may submit.
+  int TakeCounts() {
+    int count = 0;
+    while (thread::Wait(counts_.get(), false, 0) == thread::WaitResult::kSuccess) ++count;
+    return count;
+  }
+
+  const std::unique_ptr<thread::Semaphore> counts_ = thread::Semaphore::Create(0, INT32_MAX);
+};
+
+// On a device that plays when the test says so.
+class HandDrivenDriver : public SDLAudioDriver {
+ public:
+  explicit HandDrivenDriver(thread::Semaphore& counts, int speaker_count = 6)
+      : SDLAudioDriver(counts, kQueueDepth), speaker_count_(speaker_count) {
+    EXPECT_TRUE(Initialize());
+    EXPECT_TRUE(SDL_PauseAudioStreamDevice(stream()));
+  }
+
+  // Of each speaker in turn.
+  std::vector<float> Play(int sample_count) {
+    std::vector<float> samples(speaker_count_ * sample_count);
+    const int size = static_cast<int>(samples.size() * sizeof(float));
+    samples.resize(std::max(SDL_GetAudioStreamData(stream(), samples.data(), size), 0) /
+                   sizeof(float));
+    return samples;
+  }
+  // No chunk is a whole number of samples in five channels.
+  bool SpoilStream() {
+    const SDL_AudioSpec format = {SDL_AUDIO_F32LE, 5, AudioFrame::kSampleRate};
+    return SDL_SetAudioStreamFormat(stream(), &format, nullptr);
+  }
+
+ private:
+  int QueryChannelCount(SDL_AudioDeviceID) override { return speaker_count_; }
+
+  const int speaker_count_;
+};
+
+TEST_F(SDLAudioDriverTest, TwoSpeakersGetOurOwnMixAndMutingStillTakesFrames) {
+  UseSdlDriver("dummy");
+  HandDrivenDriver driver(*counts_, 2);
+  for (const bool is_muted : {true, false, true}) {
+    cvar::SetFlagByName("audio_mute", is_muted ? "true" : "false");
+    TakeCounts();
+    driver.SubmitFrame(FrameOf(AudioFrame::kCenter, 1), 0);
+    EXPECT_THAT(driver.Play(256), Each(is_muted ? 0.0f : 0.2f));
+    EXPECT_EQ(TakeCounts(), 1);
+  }
+}
+
+TEST_F(SDLAudioDriverTest, AFrameThatTheStreamRefusesGivesItsCountBack) {
+  constexpr int kFrameCount = 20;
+  UseSdlDriver("dummy");
+  HandDrivenDriver driver(*counts_);
+  ASSERT_TRUE(driver.SpoilStream());
+  const testing::CapturedLog log(log::apu_category(), LogLevel::kError);
+  for (int i = 0; i < kFrameCount; ++i) {
+    TakeCounts();
+    driver.SubmitFrame({}, 0);
+    driver.Play(256);
+    EXPECT_EQ(TakeCounts(), 1);
+  }
+  const auto is_refusal = [](const std::string& line) {
+    return line.starts_with("error: SDL_PutAudioStreamData() failed: ");
+  };
+  EXPECT_EQ(std::ranges::count_if(log.lines(), is_refusal), kFrameCount);
+}
+
+TEST_F(SDLAudioDriverTest, AGameThatIsNeverLateIsHeardWithoutHoles) {
+  UseSdlDriver("dummy");
+  for (const int period : {100, 256, 1000, 1024, 2048, 4096, 16384}) {
+    SCOPED_TRACE(period);
+    HandDrivenDriver driver(*counts_, 2);
+    TakeCounts();
+    counts_->Release(kQueueDepth, nullptr);
+    for (int round = 0; round < 50; ++round) {
+      for (int count = TakeCounts(); count > 0; --count)
+        driver.SubmitFrame(FrameOf(AudioFrame::kCenter, 1), 0);
+      const std::vector<float> played = driver.Play(period);
+      if (round < 3) continue;
+      ASSERT_THAT(played, Each(0.2f)) << round;
+    }
+  }
+}
+
+// As games do while they are paused. The first frames that it may submit are gone then.
+TEST_F(SDLAudioDriverTest, AGameWithoutFramesIsStillCalledForEachAndComesBackWithoutHoles) {
+  UseSdlDriver("dummy");
+  HandDrivenDriver driver(*counts_, 2);
+  TakeCounts();
+  for (int round = 0; round < 100; ++round) {
+    EXPECT_THAT(driver.Play(1024), Each(0));
+    EXPECT_EQ(TakeCounts(), 4);
+  }
+  for (int round = 0; round < 50; ++round) {
+    const std::vector<float> played = driver.Play(1024);
+    for (int count = TakeCounts(); count > 0; --count)
+      driver.SubmitFrame(FrameOf(AudioFrame::kCenter, 1), 0);
+    if (round < 3) continue;
+    ASSERT_THAT(played, Each(0.2f)) << round;
+  }
+}
+
+TEST_F(SDLAudioDriverTest, FramesThatComeAllAtOnceDelayNoLaterOnes) {
+  UseSdlDriver("dummy");
+  HandDrivenDriver driver(*counts_, 2);
+  int owed = kQueueDepth + TakeCounts(), submitted = 0;
+  for (int round = 0; round < 50; ++round, owed += TakeCounts()) driver.Play(1024);
+  for (int round = 0; round < 100; ++round, owed += TakeCounts()) {
+    for (; owed > 0; --owed) driver.SubmitFrame(FrameOf(AudioFrame::kFrontLeft, ++submitted), 0);
+    const float played = driver.Play(1024)[0] * 2.5f;
+    if (round < 60) continue;
+    ASSERT_LE(submitted - played, kQueueDepth) << round;
+  }
+}
+
+TEST_F(SDLAudioDriverTest, ASoundServersSpeakersGetTheMixMeantForThem) {
+  if (std::system("command -v pulseaudio >/dev/null") != 0)
+    GTEST_SKIP() << "PulseAudio isn't installed, as where PipeWire takes its place.";
+  UseSdlDriver("pulseaudio");
+  const struct {
+    int line;
+    const char* speakers;
+    // What is heard of each channel in turn, where it is heard at all.
+    std::vector<std::vector<float>> heard;
+  } kCases[] = {
+      {__LINE__,
+       "front-left,front-right",
+       {{0.4f, 0}, {0, 0.4f}, {0.2f, 0.2f}, {0.4f, 0}, {0, 0.4f}}},
+      {__LINE__,
+       "front-left,front-right,front-center,lfe,rear-left,rear-right",
+       {{1, 0, 0, 0, 0, 0},
+        {0, 1, 0, 0, 0, 0},
+        {0, 0, 1, 0, 0, 0},
+        {0, 0, 0, 1, 0, 0},
+        {0, 0, 0, 0, 1, 0},
+        {0, 0, 0, 0, 0, 1}}},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.line);
+    testing::SoundServer server(c.speakers);
+    SDLAudioDriver driver(*counts_, kQueueDepth);
+    ASSERT_TRUE(driver.Initialize());
+    for (int channel = 0; channel < AudioFrame::kChannelCount; ++channel)
+      driver.SubmitFrame(FrameOf(static_cast<AudioFrame::Channel>(channel), 1), 0);
+    // The end: all that is heard of this is negative.
+    driver.SubmitFrame(FrameOf(AudioFrame::kFrontLeft, -1), 0);
+
+    std::vector<std::vector<float>> heard;
+    while (server.IsRunning() && (heard.empty() || heard.back()[0] >= 0)) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      heard = server.Heard();
+    }
+    if (!heard.empty()) heard.pop_back();
+    EXPECT_EQ(heard, c.heard);
+  }
+}
+
+}  // namespace
+}  // namespace orvane::audio::sdl
