@@ -16,6 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 using orvane::testing::ReadText;
 using ::testing::EndsWith;
+using ::testing::StartsWith;
 
 class RunScript : public ::testing::Test {
  protected:
@@ -66,6 +67,19 @@ TEST_F(RunScript, SaysHowTheProgramEndedAndPassesTheCodeOn) {
   // The logs of earlier runs say nothing about this one.
   EXPECT_EQ(Run("exit 1"), 1);
   EXPECT_EQ(Output(), "The program ended with code 1.\n");
+}
+
+TEST_F(RunScript, TellsTheLogOfItsOwnProgramAndNotOfAnotherCopy) {
+  EXPECT_EQ(Run(R"(echo "[1] [info] [core] [t1$$] another" >"$log"
+                   echo "[1] [error] [core] [t$$] ours" >"${log%1.log}2.log")"),
+            0);
+  EXPECT_THAT(Output(), StartsWith("The log is " + PathOf("play/sample/logs/veyra_002.log")));
+}
+
+TEST_F(RunScript, ListsTheOptionsOfTheReadme) {
+  Put("README.md", "| `key` | no |\n| `--some_option VALUE` | Does it |\n");
+  EXPECT_EQ(Run("exit 7", "--help"), 0);
+  EXPECT_THAT(Output(), EndsWith("\n  --some_option VALUE         Does it\n"));
 }
 
 TEST_F(RunScript, PassesSignalsOnAndWaitsForTheProgram) {

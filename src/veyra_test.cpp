@@ -41,12 +41,32 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
            [](const ProgramCopy& folder) { WriteText(folder / "veyra.toml", "log_level ="); },
        .errors = HasSubstr("veyra.toml is not used: line 1"),
        .log = AllOf(all_is_well, HasSubstr("veyra.toml is not valid"))},
+      // The launcher replaces it before the runtime sees it.
+      {.line = __LINE__,
+       .prepare =
+           [](const ProgramCopy& folder) { WriteText(folder / "veyra.toml", "mnk_mode = yes"); },
+       .environment = "PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE=1",
+       .arguments = "--game_data_root /missing",
+       .exit_code = 1,
+       .errors = HasSubstr("veyra.toml is not used: line 1: Error while parsing value"),
+       .log = AllOf(HasSubstr("veyra.toml was not valid and is kept as "),
+                    HasSubstr("veyra.toml.unreadable\n"))},
+      {.line = __LINE__,
+       .prepare =
+           [](const ProgramCopy& folder) {
+             WriteText(folder / "veyra.toml",
+                       "mnk_mod = true\nlog_max_files = 500\nkeybind_a = \"space\"");
+           },
+       .log = AllOf(all_is_well, HasSubstr("unknown cvar 'mnk_mod'"),
+                    HasSubstr("Flag 'log_max_files': value 500 exceeds max (100)"),
+                    HasSubstr("keybind_a does nothing: no key is called 'space'"))},
       {.line = __LINE__,
        .prepare =
            [](const ProgramCopy& folder) {
              WriteText(folder / "veyra.toml", "[log.levels]\nsys = \"off\"\n");
            },
-       .log = AllOf(all_is_well, HasSubstr("Loaded config"), Not(HasSubstr("[sys]")))},
+       .log = AllOf(all_is_well, HasSubstr("Loaded config"), Not(HasSubstr("[sys]")),
+                    Not(HasSubstr("unknown cvar")))},
       {.line = __LINE__,
        .prepare = [](const ProgramCopy& folder) { WriteText(folder / "Veyra.toml", ""); },
        .log = AllOf(all_is_well, HasSubstr("Loaded config"))},

@@ -4,6 +4,7 @@
 #include <objbase.h>
 #include <orvane/platform/dynamic_library.h>
 #include <orvane/platform/filesystem.h>
+#include <orvane/platform/lossy_text.h>
 #include <orvane/platform/string.h>
 #include <timeapi.h>
 #include <windows.h>
@@ -177,6 +178,10 @@ bool RunControllerLauncher(const LauncherSetup& setup) {
   const HWND window = CreateLauncherWindow(session);
   if (!window) return false;
   Controller::RequestRawInput(window);
+  if (const std::string problem = ReportUnusedSettings(launcher.program_folder); !problem.empty()) {
+    launcher.status_text = kSettingsNotUsedStatus;
+    launcher.status_text += u'\n' + orvane::string::ToUtf16Lossy(problem);
+  }
   ShowLauncherToast(launcher, u"FRIENDS ONLINE",
                     orvane::string::ToUtf16(kWaitingSampleFriend) + u" waits in Player Match");
 

@@ -27,9 +27,12 @@ inline constexpr float kLaunchSeconds = 0.62f;
 
 enum class LauncherPage : uint8_t { Main, Friends, Settings, Mods, Options, About };
 
-// Why PLAY did not start the game: the only status lines that the main page shows.
+// Why PLAY did not start the game, or starts it with other settings: the only status lines that the
+// main page shows. What is wrong in the file follows the last one.
 inline constexpr std::u16string_view kNoGameStatus = u"IMPORT THE ORIGINAL GAME FROM OPTIONS FIRST";
 inline constexpr std::u16string_view kSettingsNotSavedStatus = u"SETTINGS COULD NOT BE SAVED";
+inline constexpr std::u16string_view kSettingsNotUsedStatus =
+    u"VEYRA.TOML IS NOT USED, AND KEPT AS VEYRA.TOML.UNREADABLE";
 
 struct LauncherWindow {
   // Reads the settings and the friends, whose list it makes at the first start.

@@ -10,6 +10,8 @@
 #include <map>
 #include <set>
 
+#include "launcher/data/settings_files.h"
+#include "startup/runtime_settings.h"
 #include "testing/hardships.h"
 #include "testing/python_toml.h"
 #include "testing/temp_folder.h"
@@ -115,6 +117,73 @@ TEST_F(MenuStateTest, EveryRowGoesThroughItsValuesAndSavesThemOrRefuses) {
                                    "present_fsr_quality_mode", "present_fsr_sharpness_reduction",
                                    "present_render_pass_clear", "vulkan_log_debug_messages",
                                    "vulkan_tessellation_wireframe", "vulkan_validation_enabled"));
+}
+
+TEST_F(MenuStateTest, EveryStatusHoldsAfterARestart) {
+  const std::filesystem::path program_folder = config_.parent_path();
+  // As the program starts, with PLAY in the launcher.
+  const auto restart = [&] {
+    ASSERT_TRUE(CollectLauncherSettings(program_folder, ReadLauncherSettings(program_folder)));
+    cvar::ResetAllFlags();
+    ASSERT_TRUE(cvar::LoadConfig(config_));
+    ForceRuntimeSettings();
+  };
+  std::set<std::string_view> lost;
+  for (size_t tab = 0; tab < kMenuTabCount; ++tab) {
+    for (const MenuOption& option : GetOptionCatalog(static_cast<MenuTab>(tab))) {
+      if (option.kind == MenuOptionKind::kAction || option.cvar.starts_with("__")) continue;
+      remove(config_);
+      restart();
+      GoTo(static_cast<MenuTab>(tab), option.label);
+      const size_t count = option.kind == MenuOptionKind::kToggle ? 2 : option.values.size();
+      for (size_t i = 0; i < count; ++i) {
+        const std::string status = Send({kRight});
+        if (status.ends_with("THIS RUNTIME BUILD")) break;
+        const std::string chosen = cvar::GetFlagValue(option.cvar);
+        restart();
+        const bool is_lost = cvar::GetFlagValue(option.cvar) != chosen;
+        EXPECT_EQ(is_lost, status.ends_with("EACH START SETS IT AGAIN"))
+            << option.label << " at " << chosen << ": " << status;
+        if (is_lost) lost.insert(option.cvar);
+        cvar::SetFlagByName(option.cvar, chosen);  // or else the next value would never come
+      }
+    }
+  }
+  EXPECT_EQ(lost.size(), 19u);
+}
+
+TEST_F(MenuStateTest, NoStatusClaimsAnEffectThatAChangeDoesNotHave) {
+  const struct {
+    MenuTab tab;
+    const char* label;
+    const char* status;
+  } kCases[] = {
+      {MenuTab::kDeveloper, "VERBOSE LOGGING", "! SAVED - RESTART REQUIRED"},
+      {MenuTab::kDeveloper, "LOG FLUSH INTERVAL", "! SAVED - RESTART REQUIRED"},
+      {MenuTab::kDeveloper, "LOG ROTATION SIZE", "! SAVED - RESTART REQUIRED"},
+      {MenuTab::kDeveloper, "GPU TRACE STREAM", "! SAVED - RESTART REQUIRED"},
+      {MenuTab::kPerformance, "GPU QUEUE PRIORITY", "! SAVED - RESTART REQUIRED"},
+      {MenuTab::kPerformance, "STORE SHADERS", "! NOT KEPT - EACH START SETS IT AGAIN"},
+      {MenuTab::kPerformance, "PIPELINE THREADS", "! NOT KEPT - EACH START SETS IT AGAIN"},
+      {MenuTab::kVideo, "GPU VSYNC", "! APPLIED FOR THIS RUN - EACH START SETS IT AGAIN"},
+      {MenuTab::kRuntime, "RAW CLOCK SOURCE", "! SAVED - THIS BUILD MAKES NO USE OF IT"},
+      {MenuTab::kRuntime, "CRT HEAP", "! SAVED - THIS BUILD MAKES NO USE OF IT"},
+      {MenuTab::kRuntime, "CRT HEAP SIZE", "! SAVED - THIS BUILD MAKES NO USE OF IT"},
+      {MenuTab::kDeveloper, "HIGH-FREQUENCY KERNEL LOG", "! SAVED - THIS BUILD MAKES NO USE OF IT"},
+      {MenuTab::kGraphics, "DIRECT HOST RESOLVE", "! SAVED - THIS BUILD MAKES NO USE OF IT"},
+      {MenuTab::kAudio, "MUTE AUDIO", "SETTING APPLIED"},
+  };
+  for (const auto& c : kCases) {
+    GoTo(c.tab, c.label);
+    EXPECT_EQ(Send({kRight}), c.status) << c.label;
+  }
+}
+
+TEST_F(MenuStateTest, AnAdapterThatWasSetByHandStays) {
+  cvar::SetFlagByName("system_link_adapter", "eth0");
+  GoTo(MenuTab::kRuntime, "SYSTEM LINK ADAPTER");
+  EXPECT_EQ(Send({kRight}), "! SET BY HAND IN VEYRA.TOML - CHANGE IT THERE");
+  EXPECT_EQ(cvar::GetFlagValue("system_link_adapter"), "eth0");
 }
 
 TEST_F(MenuStateTest, OffersOnlyKeysThatThereAre) {

@@ -8,6 +8,7 @@
 
 #include "menu/presets.h"
 #include "menu/save_backup.h"
+#include "startup/runtime_settings.h"
 
 namespace veyra {
 namespace {
@@ -16,6 +17,7 @@ namespace cvar = orvane::cvar;
 
 constexpr std::string_view kMultisampling = "native_2x_msaa";
 constexpr std::string_view kPostEffect = "swap_post_effect";
+constexpr std::string_view kAdapter = "system_link_adapter";
 
 // Where the file has no key for these, the launcher takes other values than their defaults.
 constexpr std::string_view kAlwaysSaved[] = {"fullscreen", kPostEffect, "anisotropic_override",
@@ -26,9 +28,35 @@ bool IsHighScale(std::string_view scale) {
   return scale == "3" || scale == "4";
 }
 
-MenuStatus StatusOf(ApplyMode mode) {
-  return mode == ApplyMode::kRestart ? MenuStatus{"SAVED - RESTART REQUIRED", true}
-                                     : MenuStatus{"SETTING APPLIED"};
+// Returns whether multisampling had to go.
+bool ScaleDrawing(std::string_view scale) {
+  cvar::SetFlagByName("draw_resolution_scale_x", scale);
+  cvar::SetFlagByName("draw_resolution_scale_y", scale);
+  return IsHighScale(scale) && GetBoolFlag(kMultisampling) &&
+         cvar::SetFlagByName(kMultisampling, "false");
+}
+
+// The mode that a row shows is not always the truth.
+constexpr std::string_view kReadOnlyAtStart[] = {"log_verbose",          "log_flush_interval",
+                                                 "log_max_file_size_mb", "d3d12_queue_priority",
+                                                 "trace_gpu_stream",     "store_shaders"};
+constexpr std::string_view kReadByNothing[] = {"clock_source_raw", "direct_host_resolve",
+                                               "log_high_frequency_kernel_calls",
+                                               "orvanecrt_heap_enable", "orvanecrt_heap_size_mb"};
+
+// What comes of a change that has been saved.
+MenuStatus OutcomeOf(const MenuOption& option, const std::filesystem::path& config_path) {
+  if (std::ranges::count(kReadByNothing, option.cvar) != 0) {
+    return {"SAVED - THIS BUILD MAKES NO USE OF IT", true};
+  }
+  const bool is_live = option.apply_mode == ApplyMode::kLive &&
+                       std::ranges::count(kReadOnlyAtStart, option.cvar) == 0;
+  if (ValueAtNextStart(config_path.parent_path(), option.cvar) != cvar::GetFlagValue(option.cvar)) {
+    return {is_live ? "APPLIED FOR THIS RUN - EACH START SETS IT AGAIN"
+                    : "NOT KEPT - EACH START SETS IT AGAIN",
+            true};
+  }
+  return is_live ? MenuStatus{"SETTING APPLIED"} : MenuStatus{"SAVED - RESTART REQUIRED", true};
 }
 
 // The registry writes 60 as "60.000000".
@@ -109,19 +137,18 @@ MenuStatus OptionEditor::ApplyChoiceValue(MenuTab tab, const MenuOption& option,
     return SaveConfigWithStatus({"POST EFFECT APPLIED"});
   }
 
-  MenuStatus status = StatusOf(option.apply_mode);
-  if (option.cvar == "resolution_scale") {
-    cvar::SetFlagByName("draw_resolution_scale_x", value);
-    cvar::SetFlagByName("draw_resolution_scale_y", value);
-    if (IsHighScale(value) && GetBoolFlag(kMultisampling)) {
-      cvar::SetFlagByName(kMultisampling, "false");
-      status = {"HIGH SCALE SAVED; 2X MSAA DISABLED TO PREVENT EXTREME GPU COST", true};
-    }
+  if (option.cvar == kAdapter && std::ranges::count(option.values, CurrentText(option)) == 0) {
+    return {"SET BY HAND IN VEYRA.TOML - CHANGE IT THERE", true};  // it would be lost
   }
+  const bool has_lost_multisampling = option.cvar == "resolution_scale" && ScaleDrawing(value);
   ForgetPresetOf(tab);
   if (!cvar::SetFlagByName(option.cvar, value))
     return {"VALUE IS NOT SUPPORTED BY THIS RUNTIME BUILD", true};
-  return SaveConfigWithStatus(status);
+  if (has_lost_multisampling) {
+    return SaveConfigWithStatus(
+        {"HIGH SCALE SAVED; 2X MSAA DISABLED TO PREVENT EXTREME GPU COST", true});
+  }
+  return SaveChangeOf(option);
 }
 
 MenuStatus OptionEditor::Toggle(MenuTab tab, const MenuOption& option) {
@@ -135,7 +162,7 @@ MenuStatus OptionEditor::Toggle(MenuTab tab, const MenuOption& option) {
     return {"OPTION IS NOT AVAILABLE IN THIS RUNTIME BUILD", true};
   }
   ForgetPresetOf(tab);
-  return SaveConfigWithStatus(StatusOf(option.apply_mode));
+  return SaveChangeOf(option);
 }
 
 MenuStatus OptionEditor::Run(MenuAction action) {
@@ -184,6 +211,11 @@ MenuStatus OptionEditor::SetFullscreen(bool fullscreen) {
       SaveConfigWithStatus({fullscreen ? "FULLSCREEN APPLIED" : "WINDOWED MODE APPLIED"});
   host_.set_fullscreen(fullscreen);
   return status;
+}
+
+MenuStatus OptionEditor::SaveChangeOf(const MenuOption& option) const {
+  const MenuStatus status = SaveConfigWithStatus({});
+  return status.is_warning ? status : OutcomeOf(option, host_.config_path);
 }
 
 MenuStatus OptionEditor::SaveConfigWithStatus(MenuStatus status) const {

@@ -48,6 +48,7 @@ class OptionEditor {
   MenuStatus ApplyPreset(const Preset& preset);
   void ApplyPostEffect(std::string_view name);
   MenuStatus SetFullscreen(bool fullscreen);
+  MenuStatus SaveChangeOf(const MenuOption& option) const;
   MenuStatus SaveConfigWithStatus(MenuStatus status) const;
 
   const MenuHost host_;

@@ -4,9 +4,12 @@
 #include <orvane/core/log.h>
 #include <orvane/platform/filesystem.h>
 
+#include <algorithm>
 #include <span>
-#include <string_view>
 #include <system_error>
+#include <vector>
+
+#include "launcher/data/settings_files.h"
 
 namespace veyra {
 namespace {
@@ -17,7 +20,8 @@ using orvane::cvar::SetFlagByName;
 
 struct Setting {
   std::string_view name;
-  std::string_view value;
+  std::string_view value;        // as the registry writes it
+  std::string_view report = {};  // for the log, once it is set
 };
 
 constexpr Setting kTextureStability[] = {
@@ -26,11 +30,13 @@ constexpr Setting kTextureStability[] = {
     {"texture_cache_memory_limit_hard", "1536"},
     {"texture_cache_memory_limit_render_to_texture", "64"},
     {"texture_cache_memory_limit_soft_lifetime", "180"},
-    {"d3d12_pipeline_creation_threads", "4"},
+    {"d3d12_pipeline_creation_threads", "4",
+     "Applied Veyra repeated-match texture stability profile (soft=768MB hard=1536MB "
+     "lifetime=180s)"},
 };
 constexpr Setting kOriginalTiming[] = {
     {"vsync", "true"},
-    {"video_mode_refresh_rate", "60"},
+    {"video_mode_refresh_rate", "60.000000"},
 };
 constexpr Setting kShadowCompatibility[] = {
     {"occlusion_query_enable", "true"},
@@ -40,14 +46,28 @@ constexpr Setting kShadowCompatibility[] = {
     {"resolve_resolution_scale_fill_half_pixel_offset", "true"},
 };
 
-void Apply(std::span<const Setting> settings) {
-  for (const Setting& setting : settings) SetFlagByName(setting.name, setting.value);
-}
-
-void Enable(std::string_view name, std::string_view what) {
-  if (GetFlagValue(name) == "true") return;
-  SetFlagByName(name, "true");
-  log::Info(log::core_category(), "Enabled {} for Veyra", what);
+// `value_of` tells what a variable has been set to before.
+template <typename ValueOf>
+std::vector<Setting> ForcedSettings(ValueOf value_of) {
+  std::vector<Setting> forced;
+  const auto add = [&](std::span<const Setting> settings) {
+    forced.insert(forced.end(), settings.begin(), settings.end());
+  };
+  if (value_of("store_shaders") != "true") {
+    forced.push_back({"store_shaders", "true", "Enabled persistent shader storage for Veyra"});
+  }
+  if (value_of("async_shader_compilation") != "true") {
+    forced.push_back(
+        {"async_shader_compilation", "true", "Enabled asynchronous shader compilation for Veyra"});
+  }
+  add(kTextureStability);
+  if (value_of("render_target_path_d3d12").empty()) {
+    forced.push_back(
+        {"render_target_path_d3d12", "rov", "Using D3D12 ROV render target path for Veyra"});
+  }
+  if (value_of("veyra_preserve_original_timing") != "false") add(kOriginalTiming);
+  if (value_of("veyra_shadow_compatibility") != "false") add(kShadowCompatibility);
+  return forced;
 }
 
 bool IsSwitchedOff(std::string_view name) {
@@ -81,18 +101,19 @@ void SetUpModsFolder(const std::filesystem::path& program_folder) {
 }
 
 void ForceRuntimeSettings() {
-  Enable("store_shaders", "persistent shader storage");
-  Enable("async_shader_compilation", "asynchronous shader compilation");
-  Apply(kTextureStability);
-  log::Info(log::core_category(),
-            "Applied Veyra repeated-match texture stability profile (soft=768MB hard=1536MB "
-            "lifetime=180s)");
-  if (GetFlagValue("render_target_path_d3d12").empty()) {
-    SetFlagByName("render_target_path_d3d12", "rov");
-    log::Info(log::core_category(), "Using D3D12 ROV render target path for Veyra");
+  for (const Setting& setting : ForcedSettings(GetFlagValue)) {
+    SetFlagByName(setting.name, setting.value);
+    if (!setting.report.empty()) log::Info(log::core_category(), "{}", setting.report);
   }
-  if (!IsSwitchedOff("veyra_preserve_original_timing")) Apply(kOriginalTiming);
-  if (!IsSwitchedOff("veyra_shadow_compatibility")) Apply(kShadowCompatibility);
+}
+
+std::string ValueAtNextStart(const std::filesystem::path& program_folder, std::string_view name) {
+  const auto loaded_value_of = [&](std::string_view variable) {
+    return ValueOfNextSave(program_folder, variable).value_or(GetFlagValue(variable));
+  };
+  const std::vector<Setting> forced = ForcedSettings(loaded_value_of);
+  const auto found = std::ranges::find(forced, name, &Setting::name);
+  return found == forced.end() ? loaded_value_of(name) : std::string(found->value);
 }
 
 }  // namespace veyra

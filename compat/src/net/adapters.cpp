@@ -14,6 +14,7 @@ namespace {
 struct AdapterRecord {
   IP_ADAPTER_ADDRESSES adapter;
   WCHAR name[32];
+  WCHAR kind[32];
 };
 struct AddressRecord {
   IP_ADAPTER_UNICAST_ADDRESS unicast;
@@ -31,10 +32,11 @@ size_t SizeOf(const std::vector<NetworkDevice>& devices) {
 
 void Describe(const NetworkDevice& device, AdapterRecord& record) {
   record = {};
-  const std::u16string name = ToUtf16(device.name);
-  name.copy(record.name, std::size(record.name) - 1);
+  ToUtf16(device.name).copy(record.name, std::size(record.name) - 1);
+  ToUtf16(KindOf(device)).copy(record.kind, std::size(record.kind) - 1);
   IP_ADAPTER_ADDRESSES& adapter = record.adapter;
-  adapter.Description = adapter.FriendlyName = record.name;
+  adapter.FriendlyName = record.name;
+  adapter.Description = record.kind;
   std::ranges::copy(device.hardware_address, adapter.PhysicalAddress);
   adapter.PhysicalAddressLength = device.hardware_address_length;
   adapter.OperStatus = device.is_up ? IfOperStatusUp : IfOperStatusDown;

@@ -4,6 +4,9 @@
 #include <string>
 #include <vector>
 
+#include "net/devices.h"
+#include "testing/temp_folder.h"
+
 namespace {
 
 TEST(Adapters, TellWhatTheyAre) {
@@ -32,6 +35,23 @@ TEST(Adapters, TellWhatTheyAre) {
   const auto& address = *reinterpret_cast<const sockaddr_in*>(unicast->Address.lpSockaddr);
   EXPECT_EQ(address.sin_family, AF_INET);
   EXPECT_EQ(ntohl(address.sin_addr.s_addr), INADDR_LOOPBACK);
+}
+
+TEST(Adapters, AreDescribedByTheWordThatPlayersChoose) {
+  const orvane::testing::TempFolder devices;
+  create_directories(devices / "wlp3s0/wireless");
+  create_directories(devices / "docker0/bridge");
+  const struct {
+    const char* name;
+    bool is_ethernet;
+    const char* kind;
+  } kCases[] = {{"enp2s0", true, "Ethernet"},     {"wlp3s0", true, "Wi-Fi"},
+                {"ztabcdefgh", true, "ZeroTier"}, {"ham0", true, "Hamachi"},
+                {"docker0", true, "docker0"},     {"tun0", false, "tun0"}};
+  for (const auto& c : kCases) {
+    EXPECT_EQ(compat::KindOf({.name = c.name, .is_ethernet = c.is_ethernet}, devices.path()),
+              c.kind);
+  }
 }
 
 TEST(Adapters, RefusesOtherFamilies) {

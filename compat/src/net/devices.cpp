@@ -2,6 +2,7 @@
 
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <net/if_arp.h>
 #include <netinet/in.h>
 #include <netpacket/packet.h>
 
@@ -21,6 +22,18 @@ NetworkDevice& FindOrAdd(std::vector<NetworkDevice>& devices, std::string_view n
 
 }  // namespace
 
+std::string KindOf(const NetworkDevice& device, const std::filesystem::path& class_folder) {
+  if (device.name.starts_with("zt")) return "ZeroTier";
+  if (device.name.starts_with("ham")) return "Hamachi";
+  const auto has = [&](const char* feature) {
+    std::error_code unreachable;
+    return std::filesystem::exists(class_folder / device.name / feature, unreachable);
+  };
+  if (has("wireless")) return "Wi-Fi";
+  // Containers and virtual machines hang on bridges, which lead to no other player.
+  return device.is_ethernet && !has("bridge") ? "Ethernet" : device.name;
+}
+
 std::vector<NetworkDevice> NetworkDevices() {
   std::vector<NetworkDevice> devices;
   ifaddrs* list = nullptr;
@@ -34,6 +47,7 @@ std::vector<NetworkDevice> NetworkDevices() {
       const size_t length = std::min<size_t>(link.sll_halen, sizeof link.sll_addr);
       std::memcpy(device.hardware_address.data(), link.sll_addr, length);
       device.hardware_address_length = static_cast<uint8_t>(length);
+      device.is_ethernet = link.sll_hatype == ARPHRD_ETHER;
     } else if (entry->ifa_addr->sa_family == AF_INET) {
       const auto address_of = [](const sockaddr* address) {
         return address ? reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr : 0;

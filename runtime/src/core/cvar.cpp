@@ -80,6 +80,12 @@ FlagEntry* Registry::Find(std::string_view name) {
   return found == index.end() ? nullptr : &entries[found->second];
 }
 
+bool SetForThisRun(const FlagEntry& variable, std::string_view text) {
+  if (!variable.parse(text)) return false;
+  registry().for_this_run.push_back(variable.name);
+  return true;
+}
+
 void ApplySourcesToLate(const FlagEntry& variable) {
   const Registry& all = registry();
   if (!all.unknown_arguments.empty()) ApplyArguments(all.unknown_arguments, {&variable, 1});
@@ -118,6 +124,7 @@ void UnregisterFlag(std::string_view name) {
   }
   all.callbacks.erase(key);
   std::erase(all.pending_restart, key);
+  std::erase(all.for_this_run, key);
 }
 
 bool SetFlagByName(std::string_view name, std::string_view value) {
@@ -131,6 +138,7 @@ bool SetFlagByName(std::string_view name, std::string_view value) {
   }
   if (!ValidateConstraints(*entry, value) || !entry->parse(value)) return false;
 
+  std::erase(all.for_this_run, name);
   if (entry->lifecycle == Lifecycle::RequiresRestart &&
       std::find(all.pending_restart.begin(), all.pending_restart.end(), name) ==
           all.pending_restart.end()) {
@@ -213,12 +221,14 @@ void ResetFlag(std::string_view name) {
   Registry& all = registry();
   Guard guard(all.lock);
   if (const FlagEntry* entry = all.Find(name)) entry->parse(entry->default_value);
+  std::erase(all.for_this_run, name);
 }
 
 void ResetAllFlags() {
   Registry& all = registry();
   Guard guard(all.lock);
   for (const FlagEntry& entry : all.entries) entry.parse(entry.default_value);
+  all.for_this_run.clear();
 }
 
 void AddChangeCallback(std::string_view name, ChangeCallback callback) {

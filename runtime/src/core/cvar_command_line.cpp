@@ -38,17 +38,22 @@ std::vector<std::string> ApplyArguments(std::vector<std::string> arguments,
                                         std::span<const FlagEntry> variables) {
   CLI::App parser;
   parser.allow_extras();
+  // Each option is applied as it is read, so that an error takes none of those before it away.
   for (const FlagEntry& entry : variables) {
     const std::string option = "--" + entry.name;
     if (entry.type == FlagType::Bool) {
       CLI::Option* const flag = parser.add_flag_function(
           option + ",!--no-" + entry.name,
-          [&entry](int64_t count) { entry.parse(count > 0 ? "true" : "false"); },
+          [&entry](int64_t count) { SetForThisRun(entry, count > 0 ? "true" : "false"); },
           entry.description);
       flag->check(CLI::TypeValidator<bool>());  // or newer parsers take any word for false
+      flag->trigger_on_parse();
     } else {
-      parser.add_option_function<std::string>(
-          option, [&entry](const std::string& value) { entry.parse(value); }, entry.description);
+      parser
+          .add_option_function<std::string>(
+              option, [&entry](const std::string& value) { SetForThisRun(entry, value); },
+              entry.description)
+          ->trigger_on_parse();
     }
   }
   SeparateEmptyValues(arguments, variables);

@@ -13,7 +13,7 @@ bool ApplyEnvironmentTo(const FlagEntry& variable) {
   for (char c : variable.name) name += 'a' <= c && c <= 'z' ? static_cast<char>(c - 32) : c;
   const char* text = std::getenv(name.c_str());
   if (!text) return false;
-  if (!variable.parse(text)) {
+  if (!SetForThisRun(variable, text)) {
     log::Warn(log::core_category(), "Env: failed to parse {} = {}", name, text);
     return false;
   }

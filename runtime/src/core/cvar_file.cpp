@@ -22,14 +22,6 @@ std::string FullKey(const std::string& prefix, const toml::key& key) {
   return prefix.empty() ? std::string(key.str()) : prefix + "_" + std::string(key.str());
 }
 
-std::optional<std::string> ToText(const toml::node& value) {
-  if (const auto* boolean = value.as_boolean()) return boolean->get() ? "true" : "false";
-  if (const auto* integer = value.as_integer()) return std::to_string(integer->get());
-  if (const auto* number = value.as_floating_point()) return std::to_string(number->get());
-  if (const auto* text = value.as_string()) return text->get();
-  return std::nullopt;
-}
-
 // Calls function(full_key, value) for everything in the table, and in its tables, that is no table.
 template <typename Function>
 void ForEachValue(const toml::table& table, const std::string& prefix, Function function) {
@@ -43,13 +35,19 @@ void ForEachValue(const toml::table& table, const std::string& prefix, Function 
   }
 }
 
+// Keys that belong in the file though no variable has their name: the levels of log categories, and
+// what the launcher says to presenters that sharpen.
+bool IsForOthers(std::string_view full_key) {
+  return full_key.starts_with("log_levels_") || full_key == "present_cas_additional_sharpness";
+}
+
 void Apply(const std::string& full_key, const toml::node& value) {
   const std::optional<std::string> text = ToText(value);
   if (!text) {
     log::Warn(log::core_category(), "Config: unsupported type for key '{}'", full_key);
   } else if (SetFlagByName(full_key, *text)) {
     log::Debug(log::core_category(), "Config: {} = {}", full_key, *text);
-  } else {
+  } else if (!IsForOthers(full_key)) {
     log::Warn(log::core_category(), "Config: unknown cvar '{}'", full_key);
     Registry& all = registry();
     std::lock_guard guard(all.lock);
@@ -132,7 +130,8 @@ bool Save(const std::filesystem::path& path, std::span<const std::string_view> a
   Registry& all = registry();
   std::lock_guard guard(all.lock);
   const auto is_saved = [&](const FlagEntry& entry) {
-    return IsModified(entry) || std::ranges::count(also, entry.name) != 0;
+    return std::ranges::count(all.for_this_run, entry.name) == 0 &&
+           (IsModified(entry) || std::ranges::count(also, entry.name) != 0);
   };
   const TomlDocument old = ReadTomlFile(path);
   if (old.state == TomlDocument::State::kUnreadable) {
@@ -156,17 +155,27 @@ bool Save(const std::filesystem::path& path, std::span<const std::string_view> a
   }
   file.Write("# Auto-generated cvar configuration\n" + Serialize(is_saved));
   if (!others.empty()) file.Write(FormatToml(others));
-  const auto kept = old.is_damaged() ? file.KeepOldFile(".unreadable") : std::filesystem::path();
-  if (!kept.empty()) {
-    log::Warn(log::core_category(), "{} was not valid and is kept as {}", path.string(),
-              kept.string());
-  }
+  if (old.is_damaged()) file.KeepOldFile(".unreadable");
   if (!file.Commit()) throw std::runtime_error("cannot write " + path.string());
   log::Info(log::core_category(), "Saved config to {}", path.string());
   return true;
 }
 
+// The log file is not open yet, and the user should know why all settings are at default.
+std::string PrintProblem(const std::filesystem::path& path, const TomlDocument& document) {
+  const std::string problem = document.error_line == 0
+                                  ? document.error
+                                  : fmt::format("line {}: {}", document.error_line, document.error);
+  fmt::print(stderr, "The configuration {} is not used: {}\n", path.string(), problem);
+  return problem;
+}
+
 }  // namespace
+
+std::string ReportConfigError(const std::filesystem::path& path) {
+  const TomlDocument document = ReadTomlFile(path);
+  return document.is_damaged() ? PrintProblem(path, document) : "";
+}
 
 bool LoadConfig(const std::filesystem::path& path) {
   const TomlDocument document = ReadTomlFile(path);
@@ -177,11 +186,7 @@ bool LoadConfig(const std::filesystem::path& path) {
   if (document.is_damaged()) {
     log::Error(log::core_category(), "Failed to parse config {}: {}", path.string(),
                document.error);
-    // The log file is not open yet, and the user should know why all settings are at default.
-    const std::string line =
-        document.error_line != 0 ? fmt::format("line {}: ", document.error_line) : "";
-    fmt::print(stderr, "The configuration {} is not used: {}{}\n", path.string(), line,
-               document.error);
+    PrintProblem(path, document);
     return false;
   }
   ForEachValue(document.table, "", Apply);

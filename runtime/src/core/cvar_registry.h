@@ -20,6 +20,9 @@ struct Registry {
   std::map<std::string, size_t, std::less<>> index;  // name to position in `entries`
   std::map<std::string, std::vector<ChangeCallback>, std::less<>> callbacks;
   std::vector<std::string> pending_restart;
+  // Set by the command line or the environment, and by nothing since. Saving them would make an
+  // option that was given once last for ever.
+  std::vector<std::string> for_this_run;
   // What the sources say of variables that do not exist yet, such as key bindings, which register
   // when there is a window. Registering applies it.
   std::vector<std::string> unknown_arguments;  // of the command line
@@ -31,6 +34,9 @@ struct Registry {
   FlagEntry* Find(std::string_view name);
 };
 Registry& registry();
+
+// Stores a value that no save is to keep, or refuses the text.
+bool SetForThisRun(const FlagEntry& variable, std::string_view text);
 
 // The sources that store values without looking at constraints, for some of the variables.
 // Returns the arguments that name none of them.

@@ -95,8 +95,10 @@ TEST_F(CvarSources, CommandLineErrorsDoNotStopTheProgram) {
   Parse({"--help"});
   EXPECT_THAT(::testing::internal::GetCapturedStderr(), StartsWith("cvar: CLI11  parse error: "));
   ::testing::internal::CaptureStderr();
-  Parse({"--source_number"});
+  Parse({"--source_switch", "--source_text", "kept", "--source_number"});
   EXPECT_THAT(::testing::internal::GetCapturedStderr(), StartsWith("cvar: CLI11  parse error: "));
+  EXPECT_TRUE(cvars::source_switch());
+  EXPECT_EQ(cvars::source_text(), "kept");
 }
 
 TEST_F(CvarSources, EnvironmentSetsVariables) {
@@ -154,13 +156,14 @@ TEST_F(CvarSources, VariablesThatComeLaterAreSetToo) {
     const char* environment;
     const char* file;
     std::string value;
+    std::string saved = "F3";  // the file has no key for the default
   } kCases[] = {
       {__LINE__, {}, nullptr, "", "F3"},
       {__LINE__, {"--source_late", "F4"}, nullptr, "", "F4"},
       {__LINE__, {"game", "--source_late=F4", "more"}, nullptr, "", "F4"},
       {__LINE__, {"--source_late", "F4"}, "F5", "", "F5"},
-      {__LINE__, {"--source_late", "F4"}, "F5", "source_late = 'F6'", "F6"},
-      {__LINE__, {}, nullptr, "[source]\nlate = 'F6'", "F6"},
+      {__LINE__, {"--source_late", "F4"}, "F5", "source_late = 'F6'", "F6", "F6"},
+      {__LINE__, {}, nullptr, "[source]\nlate = 'F6'", "F6", "F6"},
   };
   for (const auto& c : kCases) {
     const TempFolder folder;
@@ -182,7 +185,7 @@ TEST_F(CvarSources, VariablesThatComeLaterAreSetToo) {
       EXPECT_EQ(value, c.value) << "line " << c.line;
       EXPECT_TRUE(SaveConfig(file));
       const toml::table saved = toml::parse(ReadText(file));
-      EXPECT_EQ(saved["source_late"].value_or(saved["source"]["late"].value_or("F3")), c.value);
+      EXPECT_EQ(saved["source_late"].value_or(saved["source"]["late"].value_or("F3")), c.saved);
     }
     unsetenv("ORV_SOURCE_LATE");
     Parse({});
@@ -247,6 +250,26 @@ TEST_F(CvarSources, SavesModifiedVariables) {
   EXPECT_TRUE(SaveConfig(file));
   LoadConfig(file);
   EXPECT_THAT(GetModifiedFlags(), IsEmpty()) << "what was reset stays reset";
+}
+
+TEST_F(CvarSources, OptionsOfOneRunAreNotSaved) {
+  const TempFolder folder;
+  const auto file = folder / "veyra.toml";
+  constexpr std::string_view kAlso[] = {"source_number"};
+  setenv("ORV_SOURCE_SWITCH", "yes", 1);
+  Parse({"--source_text", "once", "--source_number", "7"});
+  ApplyEnvironment();
+  unsetenv("ORV_SOURCE_SWITCH");
+  SetFlagByName("source_fraction", "30");
+  ASSERT_TRUE(SaveConfig(file, kAlso));
+  EXPECT_EQ(toml::parse(ReadText(file)), toml::parse("source_fraction = 30.0"));
+
+  // Chosen since, if only again
+  SetFlagByName("source_text", "once");
+  ResetFlag("source_number");
+  ASSERT_TRUE(SaveConfig(file, kAlso));
+  EXPECT_EQ(toml::parse(ReadText(file)),
+            toml::parse("source_fraction = 30.0\nsource_number = 20\nsource_text = 'once'"));
 }
 
 TEST_F(CvarSources, SavingKeepsTheUsersFileWhileItSaysTheSame) {

@@ -1,6 +1,7 @@
 #include <errhandlingapi.h>
 #include <fmt/core.h>
 #include <orvane/core/file_replacement.h>
+#include <orvane/core/log.h>
 #include <winbase.h>
 #include <winerror.h>
 
@@ -124,7 +125,11 @@ std::filesystem::path FileReplacement::KeepOldFile(std::string_view suffix) {
   for (int number = 1;; ++number) {
     std::filesystem::path kept = target_;
     kept += number == 1 ? std::string(suffix) : fmt::format("{}{}", suffix, number);
-    if (MoveFileExW(WidePath(target_).c_str(), WidePath(kept).c_str(), 0)) return kept;
+    if (MoveFileExW(WidePath(target_).c_str(), WidePath(kept).c_str(), 0)) {
+      log::Warn(log::core_category(), "{} was not valid and is kept as {}", target_.string(),
+                kept.string());
+      return kept;
+    }
     const DWORD error = GetLastError();
     if (error == ERROR_ALREADY_EXISTS) continue;
     if (error != ERROR_FILE_NOT_FOUND) Fail(MoveErrorText(error));

@@ -66,7 +66,7 @@ void LogState::Configure(LogCategoryInfo& category) {
   std::vector<LogSink> sinks;
   const auto own = config.category_sinks.find(category.name);
   if (own == config.category_sinks.end() || !config.exclusive_category_sinks) {
-    for (const LogSink& sink : {bootstrap_sink, console_sink, file_sink}) {
+    for (const LogSink& sink : {bootstrap_sink, LogSink(early_warnings), console_sink, file_sink}) {
       if (sink) sinks.push_back(sink);
     }
     sinks.insert(sinks.end(), extra_sinks.begin(), extra_sinks.end());
@@ -90,6 +90,9 @@ void LogState::StartBootstrap() {
   if (started) return;
   bootstrap_sink = std::make_shared<DebuggerSink>();
   bootstrap_sink->set_pattern("[%l] [%n] %v");
+  constexpr size_t kMostEarlyWarnings = 500;
+  early_warnings = std::make_shared<spdlog::sinks::ringbuffer_sink_mt>(kMostEarlyWarnings);
+  early_warnings->set_level(spdlog::level::warn);
   for (LogCategoryInfo& category : categories.load()->entries()) {
     if (category.logger) Configure(category);
   }

@@ -76,6 +76,20 @@ LogSink OpenLogFile(const LogConfig& config, const Limits& limits) {
   }
 }
 
+// Nobody could read them where they went at first.
+void WriteEarlyWarnings(const LogState& state, spdlog::sinks::ringbuffer_sink_mt& early) {
+  std::vector<LogSink> sinks = state.extra_sinks;
+  for (const LogSink& sink : {state.console_sink, state.file_sink}) {
+    if (sink) sinks.push_back(sink);
+  }
+  for (const spdlog::details::log_msg& warning : early.last_raw()) {
+    const auto logger = spdlog::get({warning.logger_name.data(), warning.logger_name.size()});
+    if (!logger || !logger->should_log(warning.level)) continue;
+    for (const LogSink& sink : sinks) sink->log(warning);
+  }
+  for (const LogSink& sink : sinks) sink->flush();
+}
+
 }  // namespace
 
 std::map<std::string, std::string> ReadCategoryLevels(const std::filesystem::path& config_file) {
@@ -127,10 +141,12 @@ void InitLogging(const LogConfig& config) {
     }
     state.file_sink = OpenLogFile(config, limits);
     state.extra_sinks = config.extra_sinks;
+    const auto early_warnings = std::exchange(state.early_warnings, nullptr);
     for (LogCategoryInfo& category : entries) {
       if (category.logger) state.Configure(category);
     }
     state.MakeCoreTheDefault();
+    if (early_warnings) WriteEarlyWarnings(state, *early_warnings);
     state.set_up = true;
     state.started = true;
   }
@@ -184,6 +200,7 @@ void ShutdownLogging() {
   spdlog::shutdown();
   state.StartTable();
   state.bootstrap_sink = state.console_sink = state.file_sink = nullptr;
+  state.early_warnings = nullptr;
   state.extra_sinks.clear();
   state.config = {};
   state.started = false;

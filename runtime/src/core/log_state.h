@@ -4,6 +4,7 @@
 #include <orvane/core/log_config.h>
 #include <spdlog/logger.h>
 #include <spdlog/sinks/dist_sink.h>
+#include <spdlog/sinks/ringbuffer_sink.h>
 
 #include <atomic>
 #include <memory>
@@ -39,6 +40,8 @@ struct LogState {
   bool set_up = false;
   LogConfig config;
   LogSink bootstrap_sink, console_sink, file_sink;
+  // Keeps what went wrong before there was a log file, such as a mistake in the settings.
+  std::shared_ptr<spdlog::sinks::ringbuffer_sink_mt> early_warnings;
   std::vector<LogSink> extra_sinks;
   std::atomic<LogCategoryTable*> categories;
   std::vector<std::unique_ptr<LogCategoryTable>> all_tables;  // the last one is in use

@@ -227,6 +227,21 @@ TEST_F(LogTest, CopiesOfTheProgramHaveLogFilesOfTheirOwn) {
   EXPECT_EQ(NextLogFile(folder_.path(), "veyra"), folder_ / "veyra_002.log") << "nothing written";
 }
 
+TEST_F(LogTest, WarningsFromBeforeTheLogFileAreWrittenToIt) {
+  log::Info(log::core_category(), "all is well");
+  log::Warn(log::core_category(), "the settings have a mistake");
+  log::Warn(log::fs_category(), "a file is missing");
+  LogConfig config;
+  config.log_file = (folder_ / "file.log").string();
+  config.category_levels = {{"fs", LogLevel::kError}};
+  InitLogging(config);
+  log::Warn(log::core_category(), "later");
+  const std::string text = ReadText(folder_ / "file.log");
+  EXPECT_THAT(text,
+              ::testing::ContainsRegex("^[^\n]*\\[warning\\] \\[core\\] \\[t[0-9]+\\] the settings "
+                                       "have a mistake\n[^\n]*later\n$"));
+}
+
 TEST_F(LogTest, SecondSetUpChangesLevelsOnly) {
   InitLogging((folder_ / "first.log").string().c_str(), LogLevel::kInfo);
   InitLogging((folder_ / "second.log").string().c_str(), LogLevel::kDebug);

@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <sstream>
+#include <string>
 #include <system_error>
+#include <vector>
 
 namespace orvane {
 namespace {
@@ -44,6 +46,33 @@ size_t FindExcessiveDepth(std::string_view text) {
   return std::string_view::npos;
 }
 
+std::string Print(const toml::table& table) {
+  constexpr toml::format_flags kFlags =
+      toml::toml_formatter::default_flags &
+      ~(toml::format_flags::allow_literal_strings | toml::format_flags::allow_multi_line_strings);
+  std::ostringstream text;
+  text << toml::toml_formatter(table, kFlags) << '\n';
+  return std::move(text).str();
+}
+
+// Adds the mark to every key in which the library overlooks a character that needs quotes.
+void MarkOverlookedKeys(toml::node& node, std::string_view mark) {
+  if (toml::array* const array = node.as_array()) {
+    for (toml::node& element : *array) MarkOverlookedKeys(element, mark);
+  }
+  toml::table* const table = node.as_table();
+  if (!table) return;
+  std::vector<std::string> overlooked;
+  for (auto&& [key, value] : *table) {
+    MarkOverlookedKeys(value, mark);
+    if (key.str().find_first_of("'\t\n") != std::string_view::npos) overlooked.emplace_back(key);
+  }
+  for (const std::string& key : overlooked) {
+    table->insert(key + std::string(mark), *table->get(key));
+    table->erase(key);
+  }
+}
+
 }  // namespace
 
 TomlDocument ParseToml(std::string_view text) {
@@ -70,13 +99,25 @@ TomlDocument ReadTomlFile(const std::filesystem::path& path) {
   return ParseToml(*text);
 }
 
+std::optional<std::string> ToText(const toml::node& value) {
+  if (const auto* boolean = value.as_boolean()) return boolean->get() ? "true" : "false";
+  if (const auto* integer = value.as_integer()) return std::to_string(integer->get());
+  if (const auto* number = value.as_floating_point()) return std::to_string(number->get());
+  if (const auto* text = value.as_string()) return text->get();
+  return std::nullopt;
+}
+
 std::string FormatToml(const toml::table& table) {
-  constexpr toml::format_flags kFlags =
-      toml::toml_formatter::default_flags &
-      ~(toml::format_flags::allow_literal_strings | toml::format_flags::allow_multi_line_strings);
-  std::ostringstream text;
-  text << toml::toml_formatter(table, kFlags) << '\n';
-  return std::move(text).str();
+  // The library writes the key "it's" without its quotes. It quotes whatever holds a blank, so such
+  // keys get more blanks than there are anywhere in a row, and lose them again.
+  std::string text = Print(table);
+  std::string mark = " ";
+  while (text.find(mark) != text.npos) mark += ' ';
+  toml::table marked = table;
+  MarkOverlookedKeys(marked, mark);
+  text = Print(marked);
+  for (size_t at; (at = text.find(mark)) != text.npos;) text.erase(at, mark.size());
+  return text;
 }
 
 std::string SaveTomlFile(const std::filesystem::path& path, const toml::table& table,

@@ -54,6 +54,19 @@ TEST(TomlFile, ReadsBackEveryTextThatItSaved) {
   EXPECT_EQ(ReadTomlFile(folder / "file").table, table);
 }
 
+TEST(TomlFile, ReadsBackEveryKeyThatItSaved) {
+  for (const char* text : {
+           R"("it's" = 1)",
+           R"("a\nb" = "  x    y  ")",
+           R"("a'  " = { "b\tc" = [ { "d'" = "'  '" } ] })",
+           "[a.\"b's\".c]\nx = 1\n[[\"o'k\"]]\ny = 1\n[[\"o'k\"]]\n",
+       }) {
+    const TomlDocument document = ParseToml(text);
+    ASSERT_EQ(document.state, State::kRead) << text;
+    EXPECT_EQ(ParseToml(FormatToml(document.table)).table, document.table) << text;
+  }
+}
+
 TEST(TomlFile, KeepsEveryDamagedFile) {
   const TempFolder folder;
   for (const char* damaged : {"first", "second"}) {

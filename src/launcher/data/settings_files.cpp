@@ -1,5 +1,6 @@
 #include "launcher/data/settings_files.h"
 
+#include <orvane/core/cvar_sources.h>
 #include <orvane/platform/filesystem.h>
 
 #include <algorithm>
@@ -97,6 +98,11 @@ bool UpdateLauncherFile(const fs::path& program_folder, const fs::path& install_
 
 }  // namespace
 
+std::string ReportUnusedSettings(const fs::path& program_folder) {
+  return orvane::cvar::ReportConfigError(
+      orvane::filesystem::SpellAsOnDisk(program_folder / kConfigFile));
+}
+
 Settings ReadLauncherSettings(const fs::path& program_folder) {
   const toml::table table = LoadSettingsTable(program_folder / kConfigFile);
   const Settings usual;
@@ -127,6 +133,13 @@ bool CollectLauncherSettings(const fs::path& program_folder, const Settings& set
   }
   return UpdateLauncherFile(program_folder) &&
          WriteSettingsFile(program_folder / kConfigFile, table);
+}
+
+std::optional<std::string> ValueOfNextSave(const fs::path& program_folder, std::string_view key) {
+  toml::table saved;
+  StoreSettings(ReadLauncherSettings(program_folder), saved);
+  const toml::node* const value = saved.get(key);
+  return value ? orvane::ToText(*value) : std::nullopt;
 }
 
 fs::path ReadImportedGamePath(const fs::path& program_folder) {

@@ -6,6 +6,9 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
 
 namespace veyra {
 
@@ -35,12 +38,20 @@ struct LauncherSettings {
   bool fast_media_verification = true;
 };
 
+// Tells on the error stream why nothing of veyra.toml is used, and returns it: a line and what is
+// wrong there. Empty when the settings are used.
+std::string ReportUnusedSettings(const std::filesystem::path& program_folder);
 // Every index is within its count, whatever the file says.
 LauncherSettings ReadLauncherSettings(const std::filesystem::path& program_folder);
 // The settings save. Also makes the folders of mods, replays and achievements. True when both
 // files were written.
 bool CollectLauncherSettings(const std::filesystem::path& program_folder,
                              const LauncherSettings& settings);
+
+// What the next settings save will give a key of veyra.toml, as text, if the player changes nothing
+// in the launcher. Nothing for a key that it leaves alone.
+std::optional<std::string> ValueOfNextSave(const std::filesystem::path& program_folder,
+                                           std::string_view key);
 
 // Empty when none is recorded. The folder may be gone.
 std::filesystem::path ReadImportedGamePath(const std::filesystem::path& program_folder);

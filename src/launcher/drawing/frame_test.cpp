@@ -130,6 +130,7 @@ TEST_F(Frame, MainShowsOnlyWhyPlayFailed) {
       {Main, u"SHADER CACHE CLEARED", false},
       {Main, kNoGameStatus, true},
       {Main, kSettingsNotSavedStatus, true},
+      {Main, kSettingsNotUsedStatus, true},
       {Friends, kNoGameStatus, false}};
   for (const auto& [page, status, shows] : kCases) {
     launcher.page = page;

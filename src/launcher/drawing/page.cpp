@@ -86,7 +86,10 @@ void DrawLauncherPage(const LauncherWindow& launcher, LauncherCanvas& canvas, La
   if (page == LauncherPage::Main) {
     canvas.Text(TitleOf(page), {752, 130}, kHeadingFont, 0xDCFFBE46);
     DrawOptionList(launcher, canvas, kMainRow, RowsOf(page));
-    if (status == kNoGameStatus || status == kSettingsNotSavedStatus) DrawStatus(canvas, status);
+    if (status == kNoGameStatus || status == kSettingsNotSavedStatus ||
+        status.starts_with(kSettingsNotUsedStatus)) {
+      DrawStatus(canvas, status);
+    }
     DrawFooterHints(canvas, u"A  SELECT", u"B  EXIT", kMoveHint);
   } else if (page == LauncherPage::Friends) {
     canvas.Text(TitleOf(page), {532, 50}, kTitleFont, title_color);

@@ -22,15 +22,20 @@ void ApplyEnvironment();
 // False when there is no such file or it is not valid; then nothing is applied.
 bool LoadConfig(const std::filesystem::path& path);
 
+// Tells people on the error stream when LoadConfig would not take the file, and returns what is
+// wrong in which line. Empty when it would, or when there is no file.
+std::string ReportConfigError(const std::filesystem::path& path);
+
 // Writes every modified variable to the file, together with what else the file held that is no
-// variable, such as the [log.levels] table. A file that already leads to the present values is left
-// alone, with the user's comments; one that is no valid TOML is kept under another name. False,
-// with the reason in the log, when it could not be saved; the file is then as it was. The variables
-// in `also` are written even at their defaults.
+// variable, such as the [log.levels] table. What the command line or the environment has set is for
+// this run only, unless it has been set again since. A file that already leads to the present
+// values is left alone, with the user's comments; one that is no valid TOML is kept under another
+// name. False, with the reason in the log, when it could not be saved; the file is then as it was.
+// The variables in `also` are written even at their defaults.
 [[nodiscard]] bool SaveConfig(const std::filesystem::path& path,
                               std::span<const std::string_view> also = {});
 
-// The lines SaveConfig writes for modified variables, one each, in the order of registration.
+// Modified variables as lines of the file, in the order of registration.
 std::string SerializeModifiedFlags();
 std::string SerializeModifiedFlagsInCategory(std::string_view category);
 

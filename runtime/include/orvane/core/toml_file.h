@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -32,6 +33,9 @@ struct TomlDocument {
 TomlDocument ParseToml(std::string_view text);
 // Links are followed.
 TomlDocument ReadTomlFile(const std::filesystem::path& path);
+
+// A value as configuration variables take it; nothing for tables, lists and times.
+std::optional<std::string> ToText(const toml::node& value);
 
 // The library's usual layout, with every string on one line in double quotes. Ends with a newline.
 std::string FormatToml(const toml::table& table);

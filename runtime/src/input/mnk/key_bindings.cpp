@@ -1,12 +1,14 @@
 #include "key_bindings.h"
 
 #include <orvane/core/cvar.h>
+#include <orvane/core/log.h>
 #include <orvane/ui/key_bindings.h>
 
 #include <string>
 
+#define KEY_BINDING_CATEGORY "Input/Keybinds/Controller"
 #define KEY_BINDING(name, key, description) \
-  ORVANE_CVAR(std::string, name, key, "Input/Keybinds/Controller", description)
+  ORVANE_CVAR(std::string, name, key, KEY_BINDING_CATEGORY, description)
 
 KEY_BINDING(keybind_a, "Space", "A button");
 KEY_BINDING(keybind_b, "Shift", "B button");
@@ -57,6 +59,14 @@ constexpr struct {
 };
 
 }  // namespace
+
+void WarnAboutUnknownKeys() {
+  for (const std::string& binding : cvar::ListFlagsInCategory(KEY_BINDING_CATEGORY)) {
+    const std::string key = cvar::GetFlagValue(binding);
+    if (key.empty() || ui::ParseKeyName(key) != 0) continue;
+    log::Warn(log::core_category(), "{} does nothing: no key is called '{}'", binding, key);
+  }
+}
 
 X_INPUT_GAMEPAD GamepadOfKeys(const std::bitset<256>& held_keys) {
   if (held_keys.none()) return {};

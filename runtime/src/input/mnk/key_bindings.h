@@ -7,6 +7,9 @@
 
 namespace orvane::input::mnk {
 
+// In the log. Names are exact: "Space" is a key, "space" is none.
+void WarnAboutUnknownKeys();
+
 // For the keys that are held, by virtual-key code. The right stick has no keys.
 X_INPUT_GAMEPAD GamepadOfKeys(const std::bitset<256>& held_keys);
 

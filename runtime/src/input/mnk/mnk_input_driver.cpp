@@ -56,6 +56,7 @@ int32_t WrappingSum(int32_t sum, int32_t to, int32_t from) {
 X_STATUS MnkInputDriver::Setup() {
   start_time_ = milliseconds_();
   log::Info(log::core_category(), "MnK input driver initialized");
+  WarnAboutUnknownKeys();
   return X_STATUS_SUCCESS;
 }
 

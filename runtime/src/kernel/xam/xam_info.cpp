@@ -12,13 +12,13 @@
 #include <optional>
 
 #include "kernel/xam/export_support.h"
+#include "kernel/xam/user/local_user.h"
 
 namespace orvane::kernel::xam {
 namespace {
 
 constexpr u32 kSystemVersion = 0x200CE900;
 constexpr u32 kAvPack = 6;
-constexpr u32 kEnglish = 1;
 constexpr X_STATUS X_STATUS_INVALID_PARAMETER_1 = 0xC00000EF;
 constexpr X_RESULT X_E_OUTOFMEMORY = 0x8007000E;
 
@@ -71,7 +71,7 @@ X_RESULT keXamBuildResourceLocator(u64 module, std::u16string_view container,
 ORVANE_EXPORT_CONSTANT(XamFeatureEnabled, 0);
 ORVANE_EXPORT_CONSTANT(XamGetSystemVersion, kSystemVersion);
 ORVANE_EXPORT_CONSTANT(XGetGameRegion, brXGetGameRegion());
-ORVANE_EXPORT_CONSTANT(XGetLanguage, kEnglish);
+ORVANE_EXPORT_CONSTANT(XGetLanguage, cvars::user_language());
 ORVANE_EXPORT_CONSTANT(XamQueryLiveHiveW, X_STATUS_INVALID_PARAMETER_1);
 
 u32 XGetAVPack_entry() {

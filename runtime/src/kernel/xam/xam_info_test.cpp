@@ -53,6 +53,13 @@ TEST_F(XamInfo, BuildsLocators) {
   EXPECT_EQ(Call(__imp__XamBuildXamResourceLocator, resource, 0, 9), 87u);
 }
 
+TEST_F(XamInfo, GivesThePlayersLanguage) {
+  EXPECT_EQ(Call(__imp__XGetLanguage), 1u);
+  ASSERT_TRUE(cvar::SetFlagByName("user_language", "3"));
+  EXPECT_EQ(Call(__imp__XGetLanguage), 3u);
+  cvar::ResetFlag("user_language");
+}
+
 TEST_F(XamInfo, HandsOutGuestMemory) {
   const GuestPlace schema{static_cast<uint32_t>(Call(__imp__XamGetOnlineSchema))};
   EXPECT_EQ(Call(__imp__XamGetOnlineSchema), schema.address);
