@@ -1,6 +1,7 @@
 // Who is in a session and who hosts it: details, arbitration and migration.
+#include <orvane/kernel/xam/net/system_link_discovery.h>
+
 #include "guest_records.h"
-#include "kernel/xam/net/discovery/game_port.h"
 #include "messages.h"
 
 namespace orvane::kernel::xam::apps {
@@ -78,7 +79,7 @@ void WriteDetails(const GuestView& guest, uint32_t address, const SystemLinkSess
 
 void BecomeHost(SystemLinkSession& session, uint32_t user_index, uint64_t xuid) {
   // Until now it was the old host's. The game may have listened before it knew that it would host.
-  const uint16_t own_port = system_link_game_port;
+  const uint16_t own_port = SystemLinkDiscoveryService::game_port();
   if (!session.is_host() && own_port != 0) session.game_port = own_port;
   session.flags |= SystemLinkSession::kHostFlag;
   session.user_index = user_index;

@@ -107,7 +107,7 @@ TEST_F(SessionTest, ANewHostAdvertisesItsOwnGamePort) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.line);
     ASSERT_EQ(Send(kCreate, {kHandle, 0, 2, 0, 0, info, 0}), 0u);
-    system_link_game_port = c.own_port;
+    Discovery::UpdateGamePort(c.own_port);
     const uint32_t out = Put();
     ASSERT_EQ(Send(kMigrate, {kHandle, out, 0}), 0u);
     EXPECT_EQ(Discovery::GetPublished().at(kHandle).game_port, c.expected);
@@ -116,7 +116,7 @@ TEST_F(SessionTest, ANewHostAdvertisesItsOwnGamePort) {
 
   // One that hosts already keeps the port of its latest listener.
   SystemLinkNotifyGamePort(3075);
-  system_link_game_port = 3074;
+  Discovery::UpdateGamePort(3074);
   ASSERT_EQ(Send(kMigrate, {kHandle, Put(), 0}), 0u);
   EXPECT_EQ(Discovery::GetPublished().at(kHandle).game_port, 3075);
 }
