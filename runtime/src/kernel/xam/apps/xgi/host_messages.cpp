@@ -42,18 +42,18 @@ struct ArbitrationResultRecord {
 };
 static_assert(sizeof(ArbitrationResultRecord) == 3592);
 
-// One for each side, since only their numbers are known of the others. The host comes first.
+// The host comes first.
 std::vector<SessionMemberRecord> ListMembers(const SystemLinkSession& session,
                                              uint64_t local_xuid) {
   std::vector<SessionMemberRecord> members;
+  for (const RemotePlayer& player : session.remote_players) {
+    members.insert(player.xuid == session.host_xuid ? members.begin() : members.end(),
+                   {player.xuid, kNoLocalUser, player.has_private_slot});
+  }
   if (session.has_local_members()) {
-    members.push_back({local_xuid, session.user_index, session.private_slots.local != 0});
+    members.insert(session.is_host() ? members.begin() : members.end(),
+                   {local_xuid, session.user_index, session.private_slots.local != 0});
   }
-  if (session.has_remote_members()) {
-    members.push_back({session.peer_xuid != 0 ? session.peer_xuid : session.host_xuid, kNoLocalUser,
-                       session.private_slots.remote != 0});
-  }
-  if (!session.is_host()) std::ranges::reverse(members);
   return members;
 }
 
