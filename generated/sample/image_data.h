@@ -17,49 +17,34 @@ inline constexpr uint32_t kReadOnlyData = 0x82001000;
 inline constexpr uint32_t kData = 0x82010000;
 inline constexpr uint32_t kCode = 0x82180000;
 
-// Functions of the game, in the order of their addresses.
-#define SAMPLE_FUNCTIONS(FUNCTION)      \
-  FUNCTION(0x82180000, Start)           \
-  FUNCTION(0x82180100, ShowMemory)      \
-  FUNCTION(0x82180200, ShowThreads)     \
-  FUNCTION(0x82180300, RunWorker)       \
-  FUNCTION(0x82180400, ShowFiles)       \
-  FUNCTION(0x82180500, ShowExports)     \
-  FUNCTION(0x82180600, Add)             \
-  FUNCTION(0x82180700, ShowPicture)     \
-  FUNCTION(0x82180800, DrawRows)        \
-  FUNCTION(0x82180A00, DrawPixel)       \
-  FUNCTION(0x82180C00, FollowRays)      \
-  FUNCTION(0x82181000, MeetSpheres)     \
-  FUNCTION(0x82181200, LookAtFloor)     \
-  FUNCTION(0x82181400, LookAtSky)       \
-  FUNCTION(0x82181600, ShowGpu)         \
-  FUNCTION(0x82181800, SetUpGpu)        \
-  FUNCTION(0x82181900, SubmitFrame)     \
-  FUNCTION(0x82181A00, WaitForGpu)      \
-  FUNCTION(0x82181B00, OnGpuInterrupt)  \
-  FUNCTION(0x82181C00, DrawFrame)       \
-  FUNCTION(0x82181D00, CountMarks)      \
-  FUNCTION(0x82181F00, Stay)            \
-  FUNCTION(0x82183000, ShowInput)       \
-  FUNCTION(0x82184000, ShowSound)       \
-  FUNCTION(0x82184100, LoadTune)        \
-  FUNCTION(0x82184200, PlayFrame)       \
-  FUNCTION(0x82185000, ShowPlayer)      \
-  FUNCTION(0x82185100, RunTask)         \
-  FUNCTION(0x82185200, Achieve)         \
-  FUNCTION(0x82185400, ShowSave)        \
-  FUNCTION(0x82185500, ReadSave)        \
-  FUNCTION(0x82185700, WriteSave)       \
-  FUNCTION(0x82187000, ShowNetwork)     \
-  FUNCTION(0x82187200, OpenMatchSocket) \
-  FUNCTION(0x82187300, HostMatch)       \
-  FUNCTION(0x82187500, JoinMatch)       \
-  FUNCTION(0x82187700, EnterSession)    \
-  FUNCTION(0x82187800, FindHost)        \
-  FUNCTION(0x82187900, CheckPayload)    \
-  FUNCTION(0x82187A00, PlayRound)       \
-  FUNCTION(0x82187B00, Pause)           \
+// Functions of the game, in the order of their addresses: all of units 0 to 5, and of the others
+// those that are called by address or from elsewhere.
+#define SAMPLE_FUNCTIONS(FUNCTION)     \
+  FUNCTION(0x82180000, Start)          \
+  FUNCTION(0x82180100, ShowMemory)     \
+  FUNCTION(0x82180200, ShowThreads)    \
+  FUNCTION(0x82180300, RunWorker)      \
+  FUNCTION(0x82180400, ShowFiles)      \
+  FUNCTION(0x82180500, ShowExports)    \
+  FUNCTION(0x82180600, Add)            \
+  FUNCTION(0x82180700, ShowPicture)    \
+  FUNCTION(0x82180800, DrawRows)       \
+  FUNCTION(0x82180A00, DrawPixel)      \
+  FUNCTION(0x82180C00, FollowRays)     \
+  FUNCTION(0x82181000, MeetSpheres)    \
+  FUNCTION(0x82181200, LookAtFloor)    \
+  FUNCTION(0x82181400, LookAtSky)      \
+  FUNCTION(0x82181600, ShowGpu)        \
+  FUNCTION(0x82181B00, OnGpuInterrupt) \
+  FUNCTION(0x82181C00, DrawFrame)      \
+  FUNCTION(0x82181F00, Stay)           \
+  FUNCTION(0x82183000, ShowInput)      \
+  FUNCTION(0x82184000, ShowSound)      \
+  FUNCTION(0x82184200, PlayFrame)      \
+  FUNCTION(0x82185000, ShowPlayer)     \
+  FUNCTION(0x82185100, RunTask)        \
+  FUNCTION(0x82185400, ShowSave)       \
+  FUNCTION(0x82187000, ShowNetwork)    \
   FUNCTION(0x82188000, ShowOptions)
 
 // Functions of the console that the game calls through import thunks behind its own: library,
@@ -176,6 +161,9 @@ struct alignas(16) ReadOnlyData {
 };
 
 struct Data {
+  // For the stop that is being visited
+  alignas(16) uint8_t variables[4096];
+
   // Where these lie, once they are there
   be_u32 scene;
   be_u32 picture;

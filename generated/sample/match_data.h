@@ -64,6 +64,7 @@ struct MatchData {
   char found[80] = "Network: the host at {:08X} says {:08X}.";
   char handshake[80] = "Network: the stream began with a packet of {} bytes.";
   char outcome[80] = "Network: the match ended {} to {}.";
+  char silence[80] = "Network: nothing comes from the other player any more.";
 
   struct {
     be_u32 session = kSession;
@@ -97,6 +98,9 @@ struct MatchData {
   be_u32 qos_result;
   SocketAddress own_address, other_address;
   be_u32 address_size = sizeof(SocketAddress);
+  be_u32 dice, connection, timer;  // handles: a socket for datagrams, one for a stream
+  be_u32 on = 1;
+  be_u32 patience = 20'000;  // milliseconds without a word from the other
   be_u32 packet[6];
 };
 

@@ -66,6 +66,25 @@ TEST(Match, IsPlayedBetweenTwoMachines) {
   EXPECT_THAT(host.leaderboard, HasSubstr("Player_" + guest.xuid().substr(8)));
 }
 
+// The guest is one of the test's own: it says who it is, and no more.
+TEST(Match, EndsWhenTheOtherPlayerLeavesOrFallsSilent) {
+  if (!IsInOwnNetwork()) return;
+  const SecondHost other;
+  for (const bool says_its_name : {false, true}) {
+    SCOPED_TRACE(says_its_name);
+    Player host("host");
+    host.program.Start();
+    ASSERT_TRUE(host.program.AwaitLog("hosting a game of dice")) << host.program.Errors();
+    const std::string guest = other.Enter(
+        "bash -c 'exec 3<>/dev/tcp/10.9.0.1/3074; head -c 24 <&3; " +
+        std::string(says_its_name ? "printf AllowMe! >&3; cat <&3 &" : "") + "' >/dev/null");
+    ASSERT_EQ(std::system(guest.c_str()), 0);
+    ASSERT_EQ(host.program.Wait(), 0);
+    EXPECT_THAT(host.program.Log(), HasSubstr("nothing comes from the other player any more"));
+    EXPECT_THAT(host.program.Log(), HasSubstr("The game ended with code 12\n"));
+  }
+}
+
 // The one waits for a connection, the other searches.
 TEST(Match, WhoWaitsInVainCanCloseTheWindow) {
   if (!RequireNetworkNamespaces()) return;

@@ -1,478 +1,183 @@
 // A game of dice against another copy of the sample on the local network. The one with a file
 // "host" in its folder waits for the one with a file "join". Without either nothing is sent.
 //
-// Most calls answer 0 when they succeed, so their results are gathered with `or`.
-#include "veyra_recomp.h"
+// The other player may leave at any time. So only their arrival is waited for without end, and all
+// that they send is checked.
+#include "call.h"
 #include "match_data.h"
 
 namespace sample {
+namespace {
 
-// r28: datagram socket, r29: connection, r30: rounds left, r31: failures.
-void ShowNetwork(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<28>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -128);
+constexpr uint32_t kTitle = 1;  // who calls the network library
+constexpr uint32_t kInternet = 2;
+constexpr uint32_t kStream = 1, kDatagrams = 2;
+constexpr uint32_t kSocketLevel = 0xFFFF, kReuseAddress = 4, kReceiveTimeout = 0x1006;
+constexpr uint32_t kWaitForAll = 8;
+constexpr int kRounds = 10;
 
-  ctx.r3 = MATCH(host_path);
-  ctx.lr = 0x82187014;
-  __imp__SampleHasFile(ctx, base);
-  ctx.r30 = ctx.r3;
-  stw(base, ctx.r30, MATCH(create.is_host));
-  ctx.r3 = MATCH(join_path);
-  ctx.lr = 0x82187024;
-  __imp__SampleHasFile(ctx, base);
-  ctx.r11 = ctx.r3 | ctx.r30;
-  ctx.cr0 = cmplw(ctx.xer, ctx.r11, 0);
-  ctx.r31 = 0;
-  if (ctx.cr0.eq) goto end;
+// Messages to the console's session service
+constexpr uint32_t kCreate = 0xB0010, kDelete = 0xB0011, kJoin = 0xB0012;
+constexpr uint32_t kStart = 0xB0014, kEnd = 0xB0015, kSearch = 0xB0016, kWriteStatistics = 0xB0025;
 
-  ctx.r3 = 0;
-  ctx.r4 = 7;  // of any kind
-  ctx.r5 = MATCH(self.xuid);
-  ctx.lr = 0x8218703C;
-  __imp__XamUserGetXUID(ctx, base);
-  ctx.r3 = 2;
-  ctx.lr = 0x82187044;
-  OpenMatchSocket(ctx, base);  // for datagrams
-  ctx.r28 = ctx.r3;
-  ctx.cr0 = cmplw(ctx.xer, ctx.r30, 0);
-  if (ctx.cr0.eq) goto join;
-  ctx.lr = 0x82187054;
-  HostMatch(ctx, base);
-  goto connected;
-join:
-  ctx.lr = 0x8218705C;
-  JoinMatch(ctx, base);
-connected:
-  ctx.r29 = ctx.r3;
-  ctx.r31 = 1;
-  ctx.cr0 = cmplw(ctx.xer, ctx.r29, 0);
-  if (ctx.cr0.eq) goto end;
-
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0014;
-  ctx.r5 = MATCH(whole_session);
-  ctx.r6 = 16;
-  ctx.lr = 0x82187080;
-  __imp__XMsgInProcessCall(ctx, base);  // starts the session
-  ctx.r31 = ctx.r3;
-  ctx.r11 = MatchData::kPort;
-  sth(base, ctx.r11, MATCH(other_address.port));
-  ctx.r30 = 10;
-round:
-  ctx.r3 = ctx.r28;
-  ctx.lr = 0x82187098;
-  PlayRound(ctx, base);
-  ctx.r30 = ctx.r30 - 1;
-  ctx.cr0 = cmplw(ctx.xer, ctx.r30, 0);
-  if (!ctx.cr0.eq) goto round;
-
-  // Over the connection both make sure that they have counted alike.
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r29;
-  ctx.r5 = MATCH(self.points);
-  ctx.r6 = 4;
-  ctx.r7 = 0;
-  ctx.lr = 0x821870BC;
-  __imp__NetDll_send(ctx, base);
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r29;
-  ctx.r5 = MATCH(packet);
-  ctx.r6 = 4;
-  ctx.r7 = 8;
-  ctx.lr = 0x821870D4;
-  __imp__NetDll_recv(ctx, base);  // waits for all
-  ctx.r10 = lwz(base, MATCH(packet));
-  ctx.r11 = lwz(base, MATCH(other.points));
-  ctx.r11 = ctx.r11 ^ ctx.r10;
-  ctx.r31 = ctx.r31 | ctx.r11;
-  ctx.r3 = MATCH(outcome);
-  ctx.r4 = lwz(base, MATCH(self.points));
-  ctx.r5 = ctx.r10;
-  ctx.lr = 0x821870F4;
-  __imp__SamplePrint(ctx, base);
-
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0025;
-  ctx.r5 = MATCH(self);
-  ctx.r6 = 20;
-  ctx.lr = 0x82187108;
-  __imp__XMsgInProcessCall(ctx, base);  // writes statistics
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0025;
-  ctx.r5 = MATCH(other);
-  ctx.r6 = 20;
-  ctx.lr = 0x8218711C;
-  __imp__XMsgInProcessCall(ctx, base);
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0015;
-  ctx.r5 = MATCH(whole_session);
-  ctx.r6 = 16;
-  ctx.lr = 0x82187130;
-  __imp__XMsgInProcessCall(ctx, base);  // ends the session
-  ctx.r31 = ctx.r31 | ctx.r3;
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0011;
-  ctx.r5 = MATCH(whole_session);
-  ctx.r6 = 16;
-  ctx.lr = 0x82187148;
-  __imp__XMsgInProcessCall(ctx, base);  // deletes it
-  ctx.r31 = ctx.r31 | ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r29;
-  ctx.lr = 0x82187158;
-  __imp__NetDll_closesocket(ctx, base);
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r28;
-  ctx.lr = 0x82187164;
-  __imp__NetDll_closesocket(ctx, base);
-end:
-  ctx.r11 = cntlzw(ctx.r31);
-  ctx.r3 = rlwinm(ctx.r11, 27, 31, 31);
-  ctx.r1 = ctx.r1 + 128;
-  return RestoreGprs<28>(ctx, base);
+MatchData& Match(uint8_t* base) {
+  return At<MatchData>(base, kMatchData);
 }
 
-// (type), gives a socket on the game's port.
-void OpenMatchSocket(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<31>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -128);
-
-  ctx.r31 = ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = 2;
-  ctx.r5 = ctx.r31;
-  ctx.r6 = 0;
-  ctx.lr = 0x82187224;
-  __imp__NetDll_socket(ctx, base);
-  ctx.r31 = ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r31;
-  ctx.r5 = 0xFFFF;
-  ctx.r6 = 4;
-  ctx.r7 = MATCH(join_self.count);
-  ctx.r8 = 4;
-  ctx.lr = 0x82187244;
-  __imp__NetDll_setsockopt(ctx, base);  // the port may be reused
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r31;
-  ctx.r5 = MATCH(own_address);
-  ctx.r6 = 16;
-  ctx.lr = 0x82187258;
-  __imp__NetDll_bind(ctx, base);
-  ctx.r3 = ctx.r31;
-  ctx.r1 = ctx.r1 + 128;
-  return RestoreGprs<31>(ctx, base);
+bool Tell(PPCContext& ctx, uint8_t* base, uint32_t message, const auto& block) {
+  return Call(ctx, base, __imp__XMsgInProcessCall, kGameInterface, message, &block, sizeof block) ==
+         0;
 }
 
-// Gives the connection to the player who joined, or 0.
-void HostMatch(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<29>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -128);
-
-  ctx.lr = 0x82187310;
-  EnterSession(ctx, base);
-  ctx.r31 = ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = MATCH(info.id);
-  ctx.r5 = MATCH(payload);
-  ctx.r6 = 4;
-  ctx.r7 = 0;
-  ctx.r8 = 5;
-  ctx.lr = 0x82187330;
-  __imp__NetDll_XNetQosListen(ctx, base);
-  ctx.r3 = 1;
-  ctx.lr = 0x82187338;
-  OpenMatchSocket(ctx, base);  // for a stream
-  ctx.r30 = ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r30;
-  ctx.r5 = 1;
-  ctx.lr = 0x8218734C;
-  __imp__NetDll_listen(ctx, base);
-  ctx.r31 = ctx.r31 | ctx.r3;
-  ctx.r3 = MATCH(hosting);
-  ctx.r4 = MatchData::kPort;
-  ctx.lr = 0x8218735C;
-  __imp__SamplePrint(ctx, base);
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r30;
-  ctx.r5 = MATCH(other_address);
-  ctx.r6 = MATCH(address_size);
-  ctx.lr = 0x82187370;
-  __imp__NetDll_accept(ctx, base);
-  ctx.r29 = ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r30;
-  ctx.lr = 0x82187380;
-  __imp__NetDll_closesocket(ctx, base);
-
-  // The other says who it is, and hears who we are once it is a member.
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r29;
-  ctx.r5 = MATCH(other.xuid);
-  ctx.r6 = 8;
-  ctx.r7 = 8;
-  ctx.lr = 0x82187398;
-  __imp__NetDll_recv(ctx, base);
-  ctx.r11 = ctx.r3 ^ 8;
-  ctx.r31 = ctx.r31 | ctx.r11;
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0012;
-  ctx.r5 = MATCH(join_other);
-  ctx.r6 = 20;
-  ctx.lr = 0x821873B4;
-  __imp__XMsgInProcessCall(ctx, base);
-  ctx.r31 = ctx.r31 | ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r29;
-  ctx.r5 = MATCH(self.xuid);
-  ctx.r6 = 8;
-  ctx.r7 = 0;
-  ctx.lr = 0x821873D0;
-  __imp__NetDll_send(ctx, base);
-  ctx.cr0 = cmplw(ctx.xer, ctx.r31, 0);
-  ctx.r3 = ctx.r29;
-  if (!ctx.cr0.eq) ctx.r3 = 0;
-  ctx.r1 = ctx.r1 + 128;
-  return RestoreGprs<29>(ctx, base);
+bool Send(PPCContext& ctx, uint8_t* base, const auto& data) {
+  return Call(ctx, base, __imp__NetDll_send, kTitle, Match(base).connection, &data, sizeof data,
+              0) == sizeof data;
+}
+bool HasCome(PPCContext& ctx, uint8_t* base, bool is_whole) {
+  if (!is_whole) Call(ctx, base, __imp__SamplePrint, Match(base).silence);
+  return is_whole;
+}
+bool Receive(PPCContext& ctx, uint8_t* base, auto& data) {
+  return HasCome(ctx, base,
+                 Call(ctx, base, __imp__NetDll_recv, kTitle, Match(base).connection, &data,
+                      sizeof data, kWaitForAll) == sizeof data);
 }
 
-// Gives the connection to the host, or 0.
-void JoinMatch(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<30>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -128);
-
-  ctx.lr = 0x82187510;
-  FindHost(ctx, base);
-  ctx.lr = 0x82187514;
-  CheckPayload(ctx, base);
-  ctx.r31 = ctx.r3;
-  ctx.lr = 0x82187518;
-  EnterSession(ctx, base);
-  ctx.r31 = ctx.r31 | ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = MATCH(info.address);
-  ctx.r5 = MATCH(info.id);
-  ctx.r6 = MATCH(other_address.address);
-  ctx.lr = 0x82187530;
-  __imp__NetDll_XNetXnAddrToInAddr(ctx, base);
-  ctx.r11 = lhz(base, MATCH(info.port));
-  sth(base, ctx.r11, MATCH(other_address.port));
-  ctx.r3 = 1;
-  ctx.r4 = 2;
-  ctx.r5 = 1;
-  ctx.r6 = 0;
-  ctx.lr = 0x8218754C;
-  __imp__NetDll_socket(ctx, base);
-  ctx.r30 = ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r30;
-  ctx.r5 = MATCH(other_address);
-  ctx.r6 = 16;
-  ctx.lr = 0x82187564;
-  __imp__NetDll_connect(ctx, base);
-  ctx.r31 = ctx.r31 | ctx.r3;
-
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r30;
-  ctx.r5 = MATCH(packet);
-  ctx.r6 = 24;
-  ctx.r7 = 8;
-  ctx.lr = 0x82187580;
-  __imp__NetDll_recv(ctx, base);
-  ctx.r3 = MATCH(handshake);
-  ctx.r4 = lwz(base, MATCH(packet));
-  ctx.lr = 0x8218758C;
-  __imp__SamplePrint(ctx, base);
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r30;
-  ctx.r5 = MATCH(self.xuid);
-  ctx.r6 = 8;
-  ctx.r7 = 0;
-  ctx.lr = 0x821875A4;
-  __imp__NetDll_send(ctx, base);
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r30;
-  ctx.r5 = MATCH(other.xuid);
-  ctx.r6 = 8;
-  ctx.r7 = 8;
-  ctx.lr = 0x821875BC;
-  __imp__NetDll_recv(ctx, base);
-
-  // By now the host has advertised its session anew, and the payload is still to be there.
-  ctx.lr = 0x821875C0;
-  Pause(ctx, base);
-  ctx.lr = 0x821875C4;
-  CheckPayload(ctx, base);
-  ctx.r31 = ctx.r31 | ctx.r3;
-  ctx.cr0 = cmplw(ctx.xer, ctx.r31, 0);
-  ctx.r3 = ctx.r30;
-  if (!ctx.cr0.eq) ctx.r3 = 0;
-  ctx.r1 = ctx.r1 + 128;
-  return RestoreGprs<30>(ctx, base);
+uint32_t OpenSocket(PPCContext& ctx, uint8_t* base, uint32_t type) {
+  const uint32_t socket = Call(ctx, base, __imp__NetDll_socket, kTitle, kInternet, type, 0);
+  Call(ctx, base, __imp__NetDll_setsockopt, kTitle, socket, kSocketLevel, kReceiveTimeout,
+       &Match(base).patience, 4);
+  return socket;
 }
 
-// Creates the session here, hosted or joined, with this machine's player in it. Gives 0.
-void EnterSession(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<31>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -128);
-
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0010;
-  ctx.r5 = MATCH(create);
-  ctx.r6 = 28;
-  ctx.lr = 0x82187720;
-  __imp__XMsgInProcessCall(ctx, base);
-  ctx.r31 = ctx.r3;
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0012;
-  ctx.r5 = MATCH(join_self);
-  ctx.r6 = 20;
-  ctx.lr = 0x82187738;
-  __imp__XMsgInProcessCall(ctx, base);
-  ctx.r3 = ctx.r3 | ctx.r31;
-  ctx.r1 = ctx.r1 + 128;
-  return RestoreGprs<31>(ctx, base);
-}
-
-// Searches until there is a session.
-void FindHost(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<31>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -160);
-
-search:
-  ctx.r3 = 0xFB;
-  ctx.r4 = 0xB0016;
-  ctx.r5 = MATCH(search);
-  ctx.r6 = 32;
-  ctx.lr = 0x82187820;
-  __imp__XMsgInProcessCall(ctx, base);
-  ctx.r11 = lwz(base, MATCH(result_count));
-  ctx.cr0 = cmplw(ctx.xer, ctx.r11, 0);
-  if (!ctx.cr0.eq) goto found;
-  // Without a network a search comes back at once.
-  ctx.lr = 0x82187830;
-  Pause(ctx, base);
-  goto search;
-found:
-  ctx.r1 = ctx.r1 + 160;
-  return RestoreGprs<31>(ctx, base);
-}
-
-// Gives 0 when the host has the payload of this game.
-void CheckPayload(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<31>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -160);
-
-  // Probes, rate, flags and event are left out; these arguments and the last go on the stack.
-  ctx.r11 = 0;
-  stw(base, ctx.r11, ctx.r1 + 84);
-  stw(base, ctx.r11, ctx.r1 + 92);
-  stw(base, ctx.r11, ctx.r1 + 100);
-  stw(base, ctx.r11, ctx.r1 + 108);
-  ctx.r11 = MATCH(qos_result);
-  stw(base, ctx.r11, ctx.r1 + 116);
-  ctx.r3 = 1;
-  ctx.r4 = 1;
-  ctx.r5 = 0;
-  ctx.r6 = MATCH(session_id_address);
-  ctx.r7 = 0;
-  ctx.r8 = 0;
-  ctx.lr = 0x82187998;
-  __imp__NetDll_XNetQosLookup(ctx, base);
-  ctx.r11 = lwz(base, MATCH(qos_result));
-  ctx.r31 = lwz(base, ctx.r11 + 16);
-  ctx.cr0 = cmplw(ctx.xer, ctx.r31, 0);
-  if (!ctx.cr0.eq) ctx.r31 = lwz(base, ctx.r31);
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r11;
-  ctx.lr = 0x821879B4;
-  __imp__NetDll_XNetQosRelease(ctx, base);
-  ctx.r3 = MATCH(found);
-  ctx.r4 = lwz(base, MATCH(info.address));
-  ctx.r5 = ctx.r31;
-  ctx.lr = 0x821879C4;
-  __imp__SamplePrint(ctx, base);
-  ctx.r3 = ctx.r31 ^ MatchData::kPayload;
-  ctx.r1 = ctx.r1 + 160;
-  return RestoreGprs<31>(ctx, base);
+// On the game's port.
+uint32_t OpenMatchSocket(PPCContext& ctx, uint8_t* base, uint32_t type) {
+  const MatchData& match = Match(base);
+  const uint32_t socket = OpenSocket(ctx, base, type);
+  Call(ctx, base, __imp__NetDll_setsockopt, kTitle, socket, kSocketLevel, kReuseAddress, &match.on,
+       4);
+  Call(ctx, base, __imp__NetDll_bind, kTitle, socket, &match.own_address, 16);
+  return socket;
 }
 
 // For a quarter of a second.
 void Pause(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<31>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -128);
-
-  ctx.r3 = 250;
-  ctx.lr = 0x82187B34;
-  __imp__SampleStartTimer(ctx, base);
-  stw(base, ctx.r3, ctx.r1 + 80);
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r1 + 80;
-  ctx.r5 = 1;
-  ctx.r6 = 1;
-  ctx.r7 = 0;
-  ctx.r8 = 0;
-  ctx.lr = 0x82187B54;
-  __imp__NtWaitForMultipleObjectsEx(ctx, base);
-  ctx.r3 = lwz(base, ctx.r1 + 80);
-  ctx.lr = 0x82187B5C;
-  __imp__SampleClose(ctx, base);
-  ctx.r1 = ctx.r1 + 128;
-  return RestoreGprs<31>(ctx, base);
+  be_u32& timer = Match(base).timer;
+  timer = Call(ctx, base, __imp__SampleStartTimer, 250);
+  Await(ctx, base, timer);
+  Call(ctx, base, __imp__SampleClose, timer);
 }
 
-// (datagram socket). Each throws a die of eight sides and tells the other.
-void PlayRound(PPCContext& ctx, uint8_t* base) {
-  ctx.r12 = ctx.lr;
-  SaveGprs<31>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -128);
+// Creates the session here, hosted or joined, with this machine's player in it.
+bool EnterSession(PPCContext& ctx, uint8_t* base) {
+  const MatchData& match = Match(base);
+  return Tell(ctx, base, kCreate, match.create) && Tell(ctx, base, kJoin, match.join_self);
+}
 
-  ctx.r31 = ctx.r3;
-  ctx.r3 = 1;
-  ctx.r4 = MATCH(packet);
-  ctx.r5 = 4;
-  ctx.lr = 0x82187A20;
-  __imp__NetDll_XNetRandom(ctx, base);
-  ctx.r10 = lwz(base, MATCH(packet));
-  ctx.r10 = rlwinm(ctx.r10, 0, 29, 31);
-  ctx.r10 = ctx.r10 + 1;
-  stw(base, ctx.r10, MATCH(packet));
-  ctx.r11 = lwz(base, MATCH(self.points));
-  ctx.r11 = ctx.r11 + ctx.r10;
-  stw(base, ctx.r11, MATCH(self.points));
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r31;
-  ctx.r5 = MATCH(packet);
-  ctx.r6 = 4;
-  ctx.r7 = 0;
-  ctx.r8 = MATCH(other_address);
-  ctx.r9 = 16;
-  ctx.lr = 0x82187A5C;
-  __imp__NetDll_sendto(ctx, base);
-  ctx.r3 = 1;
-  ctx.r4 = ctx.r31;
-  ctx.r5 = MATCH(packet);
-  ctx.r6 = 4;
-  ctx.r7 = 0;
-  ctx.r8 = 0;
-  ctx.r9 = 0;
-  ctx.lr = 0x82187A7C;
-  __imp__NetDll_recvfrom(ctx, base);
-  ctx.r10 = lwz(base, MATCH(packet));
-  ctx.r11 = lwz(base, MATCH(other.points));
-  ctx.r11 = ctx.r11 + ctx.r10;
-  stw(base, ctx.r11, MATCH(other.points));
-  ctx.r1 = ctx.r1 + 128;
-  return RestoreGprs<31>(ctx, base);
+// The other says who it is, and hears who we are once it is a member.
+bool HostMatch(PPCContext& ctx, uint8_t* base) {
+  MatchData& match = Match(base);
+  if (!EnterSession(ctx, base)) return false;
+  Call(ctx, base, __imp__NetDll_XNetQosListen, kTitle, &match.info.id, &match.payload, 4, 0, 5);
+  const uint32_t listener = OpenMatchSocket(ctx, base, kStream);
+  const uint32_t failure = Call(ctx, base, __imp__NetDll_listen, kTitle, listener, 1);
+  if (failure == 0) {
+    Call(ctx, base, __imp__SamplePrint, match.hosting, MatchData::kPort);
+    match.connection = Call(ctx, base, __imp__NetDll_accept, kTitle, listener, &match.other_address,
+                            &match.address_size);
+  }
+  Call(ctx, base, __imp__NetDll_closesocket, kTitle, listener);
+  return failure == 0 && Receive(ctx, base, match.other.xuid) &&
+         Tell(ctx, base, kJoin, match.join_other) && Send(ctx, base, match.self.xuid);
+}
+
+void FindHost(PPCContext& ctx, uint8_t* base) {
+  MatchData& match = Match(base);
+  while (!Tell(ctx, base, kSearch, match.search) || match.result_count == 0) {
+    Pause(ctx, base);  // without a network a search comes back at once
+  }
+}
+
+// Gives whether the host has the payload of this game.
+bool CheckPayload(PPCContext& ctx, uint8_t* base) {
+  MatchData& match = Match(base);
+  Call(ctx, base, __imp__NetDll_XNetQosLookup, kTitle, 1, 0, &match.session_id_address, 0, 0, 0, 0,
+       0, 0, 0, 0, &match.qos_result);
+  const uint32_t address = At<be_u32>(base, match.qos_result + 16);
+  const uint32_t payload = address != 0 ? At<be_u32>(base, address).get() : 0;
+  Call(ctx, base, __imp__NetDll_XNetQosRelease, kTitle, match.qos_result);
+  Call(ctx, base, __imp__SamplePrint, match.found, match.info.address, payload);
+  return payload == MatchData::kPayload;
+}
+
+bool JoinMatch(PPCContext& ctx, uint8_t* base) {
+  MatchData& match = Match(base);
+  FindHost(ctx, base);
+  if (!CheckPayload(ctx, base) || !EnterSession(ctx, base)) return false;
+  Call(ctx, base, __imp__NetDll_XNetXnAddrToInAddr, kTitle, &match.info.address, &match.info.id,
+       &match.other_address.address);
+  match.other_address.port = match.info.port;
+  match.connection = OpenSocket(ctx, base, kStream);
+  Call(ctx, base, __imp__NetDll_connect, kTitle, match.connection, &match.other_address, 16);
+  if (!Receive(ctx, base, match.packet)) return false;
+  Call(ctx, base, __imp__SamplePrint, match.handshake, match.packet[0]);
+  if (!Send(ctx, base, match.self.xuid) || !Receive(ctx, base, match.other.xuid)) return false;
+
+  // By now the host has advertised its session anew, and the payload is still to be there.
+  Pause(ctx, base);
+  return CheckPayload(ctx, base);
+}
+
+// Each throws a die of eight sides and tells the other.
+bool PlayRound(PPCContext& ctx, uint8_t* base) {
+  MatchData& match = Match(base);
+  be_u32& points = match.packet[0];
+  Call(ctx, base, __imp__NetDll_XNetRandom, kTitle, &points, 4);
+  points = points % 8 + 1;
+  match.self.points += points;
+  Call(ctx, base, __imp__NetDll_sendto, kTitle, match.dice, &points, 4, 0, &match.other_address,
+       16);
+  const uint32_t size =
+      Call(ctx, base, __imp__NetDll_recvfrom, kTitle, match.dice, &points, 4, 0, 0, 0);
+  if (!HasCome(ctx, base, size == 4)) return false;
+  match.other.points += points;
+  return true;
+}
+
+// Over the connection both make sure that they have counted alike.
+bool PlayMatch(PPCContext& ctx, uint8_t* base) {
+  MatchData& match = Match(base);
+  if (!Tell(ctx, base, kStart, match.whole_session)) return false;
+  match.other_address.port = MatchData::kPort;
+  for (int round = 0; round < kRounds; ++round) {
+    if (!PlayRound(ctx, base)) return false;
+  }
+  be_u32& count = match.packet[0];
+  if (!Send(ctx, base, match.self.points) || !Receive(ctx, base, count)) return false;
+  Call(ctx, base, __imp__SamplePrint, match.outcome, match.self.points, count);
+  Tell(ctx, base, kWriteStatistics, match.self);
+  Tell(ctx, base, kWriteStatistics, match.other);
+  return Tell(ctx, base, kEnd, match.whole_session) && count == match.other.points;
+}
+
+}  // namespace
+
+void ShowNetwork(PPCContext& ctx, uint8_t* base) {
+  MatchData& match = Match(base);
+  match.create.is_host = Call(ctx, base, __imp__SampleHasFile, match.host_path);
+  if (match.create.is_host == 0 && !Call(ctx, base, __imp__SampleHasFile, match.join_path)) {
+    ctx.r3 = 1;
+    return;
+  }
+  Call(ctx, base, __imp__XamUserGetXUID, 0, 7, &match.self.xuid);  // of any kind
+  match.dice = OpenMatchSocket(ctx, base, kDatagrams);
+  const bool is_connected = match.create.is_host != 0 ? HostMatch(ctx, base) : JoinMatch(ctx, base);
+  const bool is_fair = is_connected && PlayMatch(ctx, base);
+  const bool is_deleted = Tell(ctx, base, kDelete, match.whole_session);
+  for (const be_u32& socket : {match.connection, match.dice}) {
+    Call(ctx, base, __imp__NetDll_closesocket, kTitle, socket);
+  }
+  ctx.r3 = is_fair && is_deleted;
 }
 
 }  // namespace sample

@@ -6,7 +6,8 @@
 // function returns 1 when it has seen what it expects.
 //
 // The code follows the console's conventions: arguments and results in r3 and up, r14 to r31 kept
-// for the caller, r1 the stack.
+// for the caller, r1 the stack. Units 0 to 5 are written as a translation is, the others in plain
+// C++ with the help of call.h.
 #pragma once
 
 #include <orvane/kernel/imports.h>

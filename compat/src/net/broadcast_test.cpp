@@ -1,7 +1,8 @@
 #include <cstdlib>
+#include <optional>
 
 #include "net/testing/test_sockets.h"
-#include "testing/own_network.h"
+#include "testing/second_host.h"
 
 namespace compat {
 namespace {
@@ -28,6 +29,26 @@ TEST(Broadcast, ReachesSocketsBoundToAnAddress) {
     EXPECT_EQ(from.sin_addr.s_addr, htonl(kAdapterAddress));
     EXPECT_EQ(receiver.SendTo(from, "I"), 1);
     EXPECT_EQ(sender.Receive(), "I");
+  }
+}
+
+// Two PCs on one cable have no gateway, and games bind their sockets to every address.
+TEST(Broadcast, ReachesTheOtherEndOfACableFromSocketsOfEveryAddress) {
+  if (!IsInOwnNetwork()) return;
+  const orvane::testing::SecondHost other;
+  std::optional<TestSocket> receiver;
+  other.Visit([&] { receiver.emplace(SOCK_DGRAM).Bind(INADDR_ANY); });
+  const sockaddr_in everybody = Address(ntohs(receiver->Local().sin_port), INADDR_BROADCAST);
+  TestSocket unbound(SOCK_DGRAM), bound(SOCK_DGRAM);
+  bound.Bind(INADDR_ANY);
+  for (TestSocket* const sender : {&unbound, &bound}) {
+    EXPECT_EQ(sender->SendTo(everybody, "anybody?"), SOCKET_ERROR);
+    EXPECT_EQ(WSAGetLastError(), WSAEACCES);
+    sender->SetOption(SO_BROADCAST, 1);
+    ASSERT_EQ(sender->SendTo(everybody, "anybody?"), 8) << WSAGetLastError();
+    sockaddr_in from = {};
+    EXPECT_EQ(receiver->Receive(&from), "anybody?");
+    EXPECT_EQ(from.sin_addr.s_addr, inet_addr(other.kOwnAddress));
   }
 }
 

@@ -19,6 +19,11 @@ inline Endpoint EndpointOf(const sockaddr_in& address) {
   return {address.sin_addr.s_addr, address.sin_port};
 }
 
+// Whether the address, in network order, is one of the loopback device's.
+inline bool IsLoopback(uint32_t address) {
+  return ntohl(address) >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET;
+}
+
 template <typename Address>
 auto* Generic(Address& address) {
   if constexpr (std::is_const_v<Address>) {

@@ -45,7 +45,7 @@ void CopySwitch(int option, int from, int to) {
 // The name of the device that has the address. Empty for the addresses of the loopback device, each
 // of which is a host of its own.
 std::string AdapterOf(uint32_t address) {
-  if (address == INADDR_ANY || ntohl(address) >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET) return {};
+  if (address == INADDR_ANY || IsLoopback(address)) return {};
   for (const NetworkDevice& device : NetworkDevices()) {
     if (std::ranges::count(device.addresses, address, &DeviceAddress::address)) return device.name;
   }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <optional>
 
+#include "devices.h"
 #include "host_address.h"
 #include "socket.h"
 
@@ -21,6 +22,34 @@ constexpr int kWaitAll = 8;
 std::optional<int> HostFlags(int flags, int offered) {
   if (flags & ~offered) return std::nullopt;
   return (flags & kPeek ? MSG_PEEK : 0) | (flags & kDontRoute ? MSG_DONTROUTE : 0) | MSG_NOSIGNAL;
+}
+
+// Names the address that a message comes from, and with it the device that it leaves by.
+class Source {
+ public:
+  void AddTo(msghdr& message, uint32_t address) {
+    message.msg_control = control_.data();
+    message.msg_controllen = control_.size();
+    cmsghdr* const header = CMSG_FIRSTHDR(&message);
+    header->cmsg_level = IPPROTO_IP;
+    header->cmsg_type = IP_PKTINFO;
+    header->cmsg_len = CMSG_LEN(sizeof(in_pktinfo));
+    const in_pktinfo info = {.ipi_ifindex = 0, .ipi_spec_dst = {address}, .ipi_addr = {}};
+    std::memcpy(CMSG_DATA(header), &info, sizeof info);
+  }
+
+ private:
+  alignas(cmsghdr) std::array<std::byte, CMSG_SPACE(sizeof(in_pktinfo))> control_ = {};
+};
+
+// Of the first device that is up. 0 when there is none but the loopback device.
+uint32_t FirstAddress() {
+  for (const NetworkDevice& device : NetworkDevices()) {
+    if (!device.is_up || device.addresses.empty()) continue;
+    const uint32_t address = device.addresses.front().address;
+    if (!IsLoopback(address)) return address;
+  }
+  return 0;
 }
 
 }  // namespace
@@ -72,17 +101,8 @@ int Socket::Send(std::span<const std::byte> data, int flags, size_t* sent, const
     message.msg_namelen = sizeof address;
   }
   // Peers shall see the address that the program bound the socket to.
-  alignas(cmsghdr) std::array<std::byte, CMSG_SPACE(sizeof(in_pktinfo))> control = {};
-  if (const uint32_t source = local_address_) {
-    message.msg_control = control.data();
-    message.msg_controllen = control.size();
-    cmsghdr* const header = CMSG_FIRSTHDR(&message);
-    header->cmsg_level = IPPROTO_IP;
-    header->cmsg_type = IP_PKTINFO;
-    header->cmsg_len = CMSG_LEN(sizeof(in_pktinfo));
-    const in_pktinfo info = {.ipi_ifindex = 0, .ipi_spec_dst = {source}, .ipi_addr = {}};
-    std::memcpy(CMSG_DATA(header), &info, sizeof info);
-  }
+  Source source;
+  if (const uint32_t local = local_address_) source.AddTo(message, local);
 
   do {
     const std::span rest = data.subspan(*sent, std::min(data.size() - *sent, bounce.size()));
@@ -94,6 +114,11 @@ int Socket::Send(std::span<const std::byte> data, int flags, size_t* sent, const
     const auto send = [&] { return size = sendmsg(descriptor_, &message, *host_flags); };
     int error = Complete(POLLOUT, send_timeout_, send);
     if (error == WSAENETDOWN && local_address_ && FollowDevice()) {
+      error = Complete(POLLOUT, send_timeout_, send);
+    }
+    // The host sends to everybody by way of its gateway, and a cable between two PCs has none.
+    if (error == WSAENETUNREACH && to && to->address == INADDR_BROADCAST) {
+      source.AddTo(message, FirstAddress());
       error = Complete(POLLOUT, send_timeout_, send);
     }
     if (error) {

@@ -13,6 +13,7 @@
 namespace sample {
 
 using orvane::be_f32;
+using orvane::be_i64;
 using orvane::be_u32;
 
 // A frame takes twice this in the ring: its own commands, then those of VdSwap.
@@ -64,6 +65,7 @@ struct GpuCommands {
   be_u32 blank_count;
   be_u32 interrupt_count;
   be_u32 event;
+  be_i64 patience = -100'000'000;  // ten seconds from now
 };
 
 // For the program that makes the game.

@@ -23,8 +23,10 @@ size_t SkipString(std::string_view text, size_t start) {
     if (quote == '"' && text[at] == '\\') {
       ++at;
     } else if (text.substr(at).starts_with(fence)) {
+      if (fence != three) return at + 1;
       // Up to two quotes of the content may stand right before the closing three.
-      return fence == three ? std::min(text.find_first_not_of(quote, at), at + 5) : at + 1;
+      const std::string_view quotes = text.substr(at, 5);
+      return at + std::min(quotes.find_first_not_of(quote), quotes.size());
     }
   }
   return text.size();

@@ -39,6 +39,8 @@ TEST(TomlFile, RefusesDepthButNotWhatOnlyLooksLikeIt) {
       {__LINE__, "x = '''\n'" + noise + "'''", State::kRead},
       {__LINE__, "x = [" + Repeat("[1.5], ", 100) + "]", State::kRead},
       {__LINE__, "x = ", State::kInvalid},
+      // Every quote is looked at once, or this would take the whole day.
+      {__LINE__, "x = " + Repeat("\"", 20'000'000), State::kInvalid},
   };
   for (const auto& c : kCases) EXPECT_EQ(ParseToml(c.text).state, c.state) << "line " << c.line;
 }

@@ -151,6 +151,17 @@ TEST_P(GamepadsTest, TheGameHearsNothingWhileTheSystemAsksItsUser) {
   EXPECT_EQ(press(true), std::pair(0x1000, 0));
 }
 
+TEST_P(GamepadsTest, MotorsStopWhenTheGameHasEnded) {
+  uint32_t motors = 0;
+  VirtualPad pad([&](uint16_t left, uint16_t right) { motors = left << 16 | right; });
+  ASSERT_EQ(Poll(0), 0u);
+  X_INPUT_VIBRATION vibration = {1, 2};
+  ASSERT_EQ(game_.input().SetState(0, &vibration), 0u);
+  ASSERT_EQ(motors, 0x00010002u);
+  game_.input().DetachWindow();
+  EXPECT_EQ(motors, 0u);
+}
+
 TEST_P(GamepadsTest, GuideNeedsItsSetting) {
   for (const bool is_allowed : {false, true}) {
     cvars::guide_button() = is_allowed;

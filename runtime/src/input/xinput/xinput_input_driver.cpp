@@ -63,6 +63,11 @@ X_RESULT XinputInputDriver::SetState(uint32_t user_index, X_INPUT_VIBRATION* vib
   return AskUnlessEmpty(user_index, [&] { return set_state_(user_index, &host); });
 }
 
+void XinputInputDriver::OnWindowUnavailable() {
+  X_INPUT_VIBRATION still = {};
+  for (uint32_t user_index = 0; user_index < kUserCount; ++user_index) SetState(user_index, &still);
+}
+
 X_RESULT XinputInputDriver::GetKeystroke(uint32_t user_index, uint32_t, X_INPUT_KEYSTROKE* out) {
   // Some libraries answer "no keystroke" for an empty port, which would end the system's search.
   if (XINPUT_CAPABILITIES unused; user_index != kAnyUser) {

@@ -101,6 +101,7 @@ TEST_F(XamInfo, RecordsTheTitleToLaunch) {
   const std::string& running = title_.state().GetExecutableModule()->path();
   const std::string beside = running.substr(0, running.size() - std::size("default.xex") + 1);
   const auto& info = kernel::xam::XamModule::Current().launch_info();
+  const CapturedLog log(log::krnl_category(), LogLevel::kError);
   for (const auto& [name, path] : {std::pair<const char*, std::string>{"", "game:\\default.xex"},
                                    {"f\xFF.xex", beside + "f\xFF.xex"},
                                    {"d:\\other.xex", "d:\\other.xex"}}) {
@@ -110,6 +111,8 @@ TEST_F(XamInfo, RecordsTheTitleToLaunch) {
   Call(__imp__XamLoaderLaunchTitle, 0, 6);
   EXPECT_EQ(info.path, "d:\\other.xex");
   EXPECT_EQ(info.flags, 6u);
+  EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("'game:\\default.xex'"), HasSubstr("f\uFFFD.xex'"),
+                                       HasSubstr("'d:\\other.xex'")));
 }
 
 TEST_F(XamInfo, ListenersGetTheirNotificationsInOrder) {

@@ -1,5 +1,6 @@
 // Ending the title, and what it leaves for the next one. No next one is ever started.
 #include <orvane/kernel/xam/xam_module.h>
+#include <orvane/platform/lossy_text.h>
 #include <orvane/system/user_module.h>
 
 #include <algorithm>
@@ -54,7 +55,12 @@ ORVANE_EXPORT(XamLoaderGetLaunchData);
 
 void XamLoaderLaunchTitle_entry(mapped_string name, u32 flags) {
   LaunchInfo().flags = flags;
-  if (name) LaunchInfo().path = LaunchPathOf(name.get());
+  // Without a name the game goes back to the console's own menu.
+  if (name) {
+    LaunchInfo().path = LaunchPathOf(name.get());
+    log::Error(krnl_category(), "The game wants to go on as '{}', which cannot be started here",
+               string::ToValidUtf8(LaunchInfo().path));
+  }
   kernel_state()->TerminateTitle();
 }
 ORVANE_EXPORT(XamLoaderLaunchTitle);

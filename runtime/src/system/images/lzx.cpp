@@ -81,6 +81,7 @@ int ApplyRecord(const DeltaRecord& record, std::span<const uint8_t> data, uint32
       (reads_old && !reader.Holds(record.old_offset, length))) {
     return MSPACK_ERR_DATAFORMAT;
   }
+  if (length == 0) return 0;
   const auto output = target.subspan(record.new_offset, length);
   if (!reads_old) {
     std::ranges::fill(output, 0);

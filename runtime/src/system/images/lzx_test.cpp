@@ -95,6 +95,16 @@ TEST(ApplyLzxDeltaPatch, CopiesAndZeroesRanges) {
   }
 }
 
+// A patch may have a million of them, and each decoder takes time to make.
+TEST(ApplyLzxDeltaPatch, EmptyRecordsNeedNoDecoder) {
+  constexpr uint32_t kWindowOfNoDecoder = 1;
+  Bytes records = ListOf({{0, 0, 0, 2}});
+  records.insert(records.end(), 2, 0);
+  Bytes target(8);
+  EXPECT_EQ(ApplyLzxDeltaPatch(records, kWindowOfNoDecoder, target), 0);
+  EXPECT_NE(ApplyLzxDeltaPatch(ListOf({{0, 9, 0, 1}}), kWindowOfNoDecoder, target), 0);
+}
+
 TEST(ApplyLzxDeltaPatch, DecompressesAgainstTheOldBytes) {
   const Bytes old_version = SampleText(30000);
   Bytes new_version = old_version;

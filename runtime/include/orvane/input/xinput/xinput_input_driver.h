@@ -22,6 +22,8 @@ class XinputInputDriver final : public InputDriver {
   X_RESULT GetState(uint32_t user_index, X_INPUT_STATE* out) override;
   X_RESULT SetState(uint32_t user_index, X_INPUT_VIBRATION* vibration) override;
   X_RESULT GetKeystroke(uint32_t user_index, uint32_t flags, X_INPUT_KEYSTROKE* out) override;
+  // Stops the motors, which would go on without the game.
+  void OnWindowUnavailable() override;
 
  private:
   // Asking for an empty port is slow, so one is left alone for a while.

@@ -13,9 +13,8 @@ namespace orvane::kernel::xam::apps {
 // Before guest code runs. The kernel state owns them.
 void RegisterApps(system::KernelState* kernel_state);
 
-// From the game's sockets, for the sessions hosted here: the game listens on this port, or has
-// accepted a connection there. Both advertise, so call them with no lock held. Without the apps
-// they do nothing.
+// From the game's sockets: the game listens on this port, or has accepted a connection there. The
+// sessions hosted here, if there are any, are advertised again, so call these with no lock held.
 void SystemLinkNotifyGamePort(uint16_t port);
 void SystemLinkNotifyAcceptedPeer(uint16_t port);
 

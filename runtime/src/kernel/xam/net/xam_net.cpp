@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <mutex>
 
-#include "kernel/xam/net/discovery/game_port.h"
 #include "kernel/xam/net/net_support.h"
 #include "kernel/xam/net/xnet/address_book.h"
 
@@ -72,7 +71,6 @@ ORVANE_EXPORT(NetDll_XNetStartupEx);
 
 u32 NetDll_XNetCleanup_entry(u32 caller) {
   SystemLinkDiscoveryService::Stop();
-  system_link_game_port = 0;
   AddressBook::Get().Clear();
   SetStartupParams({});
   log::Info(krnl_category(), "[XEXONLINE][XNET] cleanup caller={} complete", caller);
@@ -110,7 +108,6 @@ ORVANE_EXPORT(NetDll_XNetSetOpt);
 
 u32 NetDll_XNetSetSystemLinkPort_entry(u32, u32 port) {
   if (port > UINT16_MAX) return X_ERROR_INVALID_PARAMETER;
-  system_link_game_port = port;
   SystemLinkDiscoveryService::UpdateGamePort(port);
   log::Info(krnl_category(), "System link port set to {}", port);
   return X_ERROR_SUCCESS;
@@ -118,7 +115,7 @@ u32 NetDll_XNetSetSystemLinkPort_entry(u32, u32 port) {
 ORVANE_EXPORT(NetDll_XNetSetSystemLinkPort);
 
 u32 NetDll_XNetGetSystemLinkPort_entry() {
-  return system_link_game_port;
+  return SystemLinkDiscoveryService::game_port();
 }
 ORVANE_EXPORT(NetDll_XNetGetSystemLinkPort);
 

@@ -181,8 +181,9 @@ void LanDatabase::TakeInSearch(const std::vector<LanPlayerRecord>& cards,
 
 void LanDatabase::ApplyMatchToLanDatabase(const FinishedMatch& match) {
   const system::xam::UserProfile& profile = *kernel_state_.user_profile();
-  std::map<uint64_t, std::vector<SessionStatView>> views_by_player = {
-      {profile.xuid(), {}}, {match.host_xuid, {}}, {match.peer_xuid, {}}};
+  std::map<uint64_t, std::vector<SessionStatView>> views_by_player = {{profile.xuid(), {}},
+                                                                      {match.host_xuid, {}}};
+  for (const uint64_t xuid : match.remote_xuids) views_by_player[xuid];
   for (const SessionStatWrite& write : match.track.stat_writes) {
     std::ranges::copy(write.views, std::back_inserter(views_by_player[write.xuid]));
   }

@@ -17,8 +17,9 @@ namespace orvane::kernel::xam {
 
 class LanDatabase {
  public:
-  // Peers can make up any number of players. Beyond this, only those who play a match here get in.
-  static constexpr size_t kMostPlayersByHearsay = 4096;
+  // Peers can make up any number of players, and every save writes all of them. Beyond this, only
+  // those who play a match here get in.
+  static constexpr size_t kMostPlayersByHearsay = 256;
 
   struct SeenPlayer {
     uint64_t xuid;

@@ -41,7 +41,7 @@ struct FinishedMatch {
   std::array<uint8_t, 8> session_id{};
   uint64_t owner_xuid = 0;
   uint64_t host_xuid = 0;
-  uint64_t peer_xuid = 0;
+  std::vector<uint64_t> remote_xuids;
   bool is_host = false;
   uint32_t public_slots = 0;
   uint32_t private_slots = 0;

@@ -131,7 +131,7 @@ TEST_F(PlayerRecordsTest, TakesInOnlySoManyPlayersByHearsay) {
 
   // Who has played here is known from then on, and may tell of himself.
   constexpr uint64_t kOpponent = 0xB0000;
-  database_.ApplyMatchToLanDatabase({.peer_xuid = kOpponent});
+  database_.ApplyMatchToLanDatabase({.remote_xuids = {kOpponent}});
   database_.TakeInSearch({{.xuid = kOpponent, .gamertag = "best", .record_version = 9, .wins = 1}},
                          {});
   const std::vector<LanPlayerRecord> players = ReadLanLeaderboard(board_).players.value();
@@ -141,7 +141,7 @@ TEST_F(PlayerRecordsTest, TakesInOnlySoManyPlayersByHearsay) {
 
 // Two who play only each other count the same matches, so neither card is ever the newer one.
 TEST_F(PlayerRecordsTest, LearnsTheNamesOfPlayersWhomItMetWithoutOne) {
-  database_.ApplyMatchToLanDatabase({.host_xuid = 1, .peer_xuid = 2});
+  database_.ApplyMatchToLanDatabase({.host_xuid = 1, .remote_xuids = {2}});
   database_.EnsureLanPlayer(3, "");
   database_.EnsureLanPlayer(4, "known");
   for (const char* name : {"", "first", "second"}) {

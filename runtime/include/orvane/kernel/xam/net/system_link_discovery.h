@@ -1,6 +1,7 @@
 // How PCs on one network find each other's sessions without a server: each advertises its lobbies
 // over UDP, answers queries, and remembers what it hears. One for the process, with a thread of its
 // own; any thread may call. Publish and Discover start it, and do nothing when it cannot start.
+// Once it runs, it follows the chosen adapter to a new address.
 //
 // Whatever sends or waits may end a guest thread: call with no lock held.
 #pragma once
@@ -27,8 +28,14 @@ class SystemLinkDiscoveryService {
   static void Unpublish(uint32_t key);
   static std::map<uint32_t, SystemLinkLobby> GetPublished();
 
-  // These change published lobbies and advertise them again.
+  // The port that the game listens on, 0 while unknown. It is kept here alone: whoever learns of
+  // one says so, and published lobbies get it and are advertised again.
+  static uint16_t game_port();
   static void UpdateGamePort(uint16_t port);
+  // From a listening socket. The first port stays, and so does one that the game has set.
+  static void InferGamePort(uint16_t port);
+
+  // Changes published lobbies and advertises them again.
   static void UpdateQosData(const XnKid& session_id, const std::vector<uint8_t>& data);
 
   // Asks the network, waits a quarter of a second, and lists the lobbies that others advertised in
@@ -39,7 +46,7 @@ class SystemLinkDiscoveryService {
 
   // False, with the reason logged, when there is no network.
   static bool EnsureStarted();
-  // Forgets every lobby.
+  // Forgets every lobby, and the game's port.
   static void Stop();
 };
 

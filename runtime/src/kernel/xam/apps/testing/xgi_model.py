@@ -8,6 +8,7 @@ import struct
 import sys
 import tomllib
 from pathlib import Path
+from socket import inet_aton
 
 GOLDEN = 0x9E3779B97F4A7C15
 MASK = 2**64 - 1
@@ -93,7 +94,7 @@ def check_searches(folder):
                 first = [p[0] for p in search["properties"]] + [0x2000000F] + NAME_IDS
                 properties = ranked(properties, first)
                 contexts = ranked(contexts, [c[0] for c in search["contexts"]])
-            record = session_info(struct.pack(">Q", lobby["id"]), bytes([127, 0, 0, 3]), 3074,
+            record = session_info(struct.pack(">Q", lobby["id"]), inet_aton(lobby["host"]), 3074,
                                   b"macMAC", lobby["xuid"], bytes(range(1, 17)))
             record += struct.pack(">6I", *lobby["open"], 2, 3, len(properties), len(contexts))
             for i, t, data in properties:

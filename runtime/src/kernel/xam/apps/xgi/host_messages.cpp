@@ -1,6 +1,7 @@
 // Who is in a session and who hosts it: details, arbitration and migration.
+#include <orvane/kernel/xam/net/system_link_discovery.h>
+
 #include "guest_records.h"
-#include "kernel/xam/net/discovery/game_port.h"
 #include "messages.h"
 
 namespace orvane::kernel::xam::apps {
@@ -41,18 +42,18 @@ struct ArbitrationResultRecord {
 };
 static_assert(sizeof(ArbitrationResultRecord) == 3592);
 
-// One for each side, since only their numbers are known of the others. The host comes first.
+// The host comes first.
 std::vector<SessionMemberRecord> ListMembers(const SystemLinkSession& session,
                                              uint64_t local_xuid) {
   std::vector<SessionMemberRecord> members;
+  for (const RemotePlayer& player : session.remote_players) {
+    members.insert(player.xuid == session.host_xuid ? members.begin() : members.end(),
+                   {player.xuid, kNoLocalUser, player.has_private_slot});
+  }
   if (session.has_local_members()) {
-    members.push_back({local_xuid, session.user_index, session.private_slots.local != 0});
+    members.insert(session.is_host() ? members.begin() : members.end(),
+                   {local_xuid, session.user_index, session.private_slots.local != 0});
   }
-  if (session.has_remote_members()) {
-    members.push_back({session.peer_xuid != 0 ? session.peer_xuid : session.host_xuid, kNoLocalUser,
-                       session.private_slots.remote != 0});
-  }
-  if (!session.is_host()) std::ranges::reverse(members);
   return members;
 }
 
@@ -78,7 +79,7 @@ void WriteDetails(const GuestView& guest, uint32_t address, const SystemLinkSess
 
 void BecomeHost(SystemLinkSession& session, uint32_t user_index, uint64_t xuid) {
   // Until now it was the old host's. The game may have listened before it knew that it would host.
-  const uint16_t own_port = system_link_game_port;
+  const uint16_t own_port = SystemLinkDiscoveryService::game_port();
   if (!session.is_host() && own_port != 0) session.game_port = own_port;
   session.flags |= SystemLinkSession::kHostFlag;
   session.user_index = user_index;

@@ -61,10 +61,13 @@ TEST_F(SearchTest, FindsWhatTheModelFinds) {
                                 FormatHexBytes({property.data.data(), 4}));
     }
     for (const auto& c : lobby.contexts) contexts += fmt::format("({}, {}), ", c.id, c.value);
-    link_.Advertise(lobby);
+    const uint32_t host = LoopbackLink::PeerOf(id);
+    link_.Advertise(lobby, host);
     observed += fmt::format(
-        "{{'id': {}, 'xuid': {}, 'open': ({}, {}), 'properties': [{}], 'contexts': [{}]}}, ", id,
-        lobby.host_xuid, lobby.open_public_slots, lobby.open_private_slots, properties, contexts);
+        "{{'id': {}, 'host': '{}', 'xuid': {}, 'open': ({}, {}), 'properties': [{}], "
+        "'contexts': [{}]}}, ",
+        id, FormatIPv4(host), lobby.host_xuid, lobby.open_public_slots, lobby.open_private_slots,
+        properties, contexts);
   }
   observed += "]\n";
 
@@ -179,7 +182,7 @@ TEST_F(SearchTest, DamagedDatagramsLeaveThePlayersOwnRecordAlone) {
       datagram[random() % datagram.size()] = random();
     }
     std::ranges::copy(std::bit_cast<XnKid>(be_u64(xuid)), datagram.begin() + kXuidOffset);
-    link_.Send(datagram);
+    link_.SendFrom(LoopbackLink::PeerOf(round), datagram);
     if (round % kPerSearch != 0) continue;
     link_.Advertise(Lobby(uint64_t{1} << 40));  // comes last, so all have been heard
     ASSERT_EQ(Send(kSearch, {0, 0, 64, 0, 0, 0, kRoom, out_}), 0u);
@@ -198,7 +201,7 @@ TEST_F(SearchTest, UsesBoundedGuestMemoryAndFreesNothingEarly) {
     for (uint64_t id = 1; id <= 64 && round % 50 == 1; ++id) {
       SystemLinkLobby lobby = Lobby(id);
       lobby.flags = static_cast<uint32_t>(round);  // so that it is known to have been heard anew
-      link_.Advertise(lobby);
+      link_.Advertise(lobby, LoopbackLink::PeerOf(id));
     }
     Send(kSearch, {0, 0, 64, 0, 0, 0, kRoom, out_});
     ASSERT_EQ(free_pages - FreePages(), std::min(kPagesKept, round * kPagesEach));

@@ -11,12 +11,14 @@ constexpr std::string_view kPhaseNames[] = {"new",   "created",  "members-ready"
                                             "ended", "deleting", "migrated"};
 constexpr uint64_t kKeyTags[] = {0x5345535349304E31, 0x4B45594558434832};
 
-uint32_t SessionSlots::*SideOf(const MemberGroup& group) {
-  return group.is_remote ? &SessionSlots::remote : &SessionSlots::local;
+bool AsksForPrivateSlot(PrivateFlags flags, size_t member) {
+  return member < flags.size() && flags[member] != 0;
 }
 
-bool AsksForPrivateSlot(const MemberGroup& group, uint32_t member) {
-  return member < group.private_flags.size() && group.private_flags[member] != 0;
+// Where a new player finds room, or null.
+SessionSlots* FindRoom(SystemLinkSession& session, bool is_private) {
+  if (is_private && session.private_slots.open() != 0) return &session.private_slots;
+  return session.public_slots.open() != 0 ? &session.public_slots : nullptr;
 }
 
 uint8_t TopByte(uint64_t value) {
@@ -25,24 +27,46 @@ uint8_t TopByte(uint64_t value) {
 
 }  // namespace
 
-void AddMembers(SystemLinkSession& session, const MemberGroup& group) {
-  for (uint32_t i = 0; i < group.count; ++i) {
-    const bool is_private = AsksForPrivateSlot(group, i) && session.private_slots.open() != 0;
-    SessionSlots& slots = is_private ? session.private_slots : session.public_slots;
-    if (slots.open() != 0) {
-      ++(slots.*SideOf(group));
-    } else if (group.private_flags.empty()) {
+void AddLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags) {
+  for (uint32_t i = 0; i < count; ++i) {
+    if (SessionSlots* const slots = FindRoom(session, AsksForPrivateSlot(private_flags, i))) {
+      ++slots->local;
+    } else if (private_flags.empty()) {
       return;  // nor for the others, however many the game names
     }
   }
 }
 
-void RemoveMembers(SystemLinkSession& session, const MemberGroup& group) {
-  uint32_t& in_public = session.public_slots.*SideOf(group);
-  uint32_t& in_private = session.private_slots.*SideOf(group);
-  for (uint32_t i = 0; i < group.count && (in_public != 0 || in_private != 0); ++i) {
-    const bool is_private = in_public == 0 || (AsksForPrivateSlot(group, i) && in_private != 0);
+void RemoveLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags) {
+  uint32_t& in_public = session.public_slots.local;
+  uint32_t& in_private = session.private_slots.local;
+  for (uint32_t i = 0; i < count && (in_public != 0 || in_private != 0); ++i) {
+    const bool is_private =
+        in_public == 0 || (AsksForPrivateSlot(private_flags, i) && in_private != 0);
     --(is_private ? in_private : in_public);
+  }
+}
+
+void AddRemotePlayers(SystemLinkSession& session, std::span<const be_u64> xuids,
+                      PrivateFlags private_flags) {
+  for (size_t i = 0; i < xuids.size(); ++i) {
+    const uint64_t xuid = xuids[i];
+    if (xuid != 0 && std::ranges::count(session.remote_players, xuid, &RemotePlayer::xuid) != 0) {
+      continue;
+    }
+    if (SessionSlots* const slots = FindRoom(session, AsksForPrivateSlot(private_flags, i))) {
+      ++slots->remote;
+      session.remote_players.push_back({xuid, slots == &session.private_slots});
+    }
+  }
+}
+
+void RemoveRemotePlayers(SystemLinkSession& session, std::span<const be_u64> xuids) {
+  for (const uint64_t xuid : xuids) {
+    const auto player = std::ranges::find(session.remote_players, xuid, &RemotePlayer::xuid);
+    if (player == session.remote_players.end()) continue;
+    --(player->has_private_slot ? session.private_slots : session.public_slots).remote;
+    session.remote_players.erase(player);
   }
 }
 
@@ -84,8 +108,7 @@ void NormalizeSessionInvariants(uint32_t handle, SystemLinkSession& session) {
     slots->count = std::max(slots->count, slots->taken());
   }
   if (session.is_host() && session.host_xuid == 0) session.host_xuid = session.owner_xuid;
-  if (!session.is_host() && session.peer_xuid == 0) session.peer_xuid = session.host_xuid;
-  if (session.is_host() && session.peer_xuid == 0 && session.has_remote_members()) {
+  if (session.is_host() && session.peer_xuid() == 0 && session.has_remote_members()) {
     log::Warn(log::krnl_category(),
               "[XEXONLINE][INVARIANT] {} host session {:08X} has remote members without peer XUID",
               kEvent, handle);
@@ -101,7 +124,7 @@ void NormalizeSessionInvariants(uint32_t handle, SystemLinkSession& session) {
             "slots={}/{}->{}/{} host={:016X}->{:016X} peer={:016X}->{:016X} phase={}->{}",
             kEvent, handle, old.flags, session.flags, old.public_slots.count,
             old.private_slots.count, session.public_slots.count, session.private_slots.count,
-            old.host_xuid, session.host_xuid, old.peer_xuid, session.peer_xuid,
+            old.host_xuid, session.host_xuid, old.peer_xuid(), session.peer_xuid(),
             static_cast<uint32_t>(old.phase), static_cast<uint32_t>(session.phase));
 }
 
@@ -115,7 +138,7 @@ void LogSessionLifecycle(uint32_t handle, const SystemLinkSession& session,
             event, handle, phase, kPhaseNames[phase], session.sequence, session.is_host(),
             session.flags, session.started, session.players(), session.public_slots.local,
             session.private_slots.local, session.public_slots.remote, session.private_slots.remote,
-            session.owner_xuid, session.host_xuid, session.peer_xuid, session.host_address,
+            session.owner_xuid, session.host_xuid, session.peer_xuid(), session.host_address,
             session.game_port);
 }
 

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <span>
 #include <string_view>
+#include <vector>
 
 namespace orvane::kernel::xam::apps {
 
@@ -34,6 +35,14 @@ struct SessionSlots {
   uint32_t remote = 0;
 };
 
+// One who plays on another machine.
+struct RemotePlayer {
+  bool operator==(const RemotePlayer&) const = default;
+
+  uint64_t xuid = 0;
+  bool has_private_slot = false;
+};
+
 struct SystemLinkSession {
   static constexpr uint32_t kHostFlag = 1;
 
@@ -44,6 +53,10 @@ struct SystemLinkSession {
   uint32_t players() const { return public_slots.taken() + private_slots.taken(); }
   bool has_local_members() const { return public_slots.local != 0 || private_slots.local != 0; }
   bool has_remote_members() const { return public_slots.remote != 0 || private_slots.remote != 0; }
+  // The remote player who came last. On a guest's machine the host, as long as nobody is named.
+  uint64_t peer_xuid() const {
+    return !remote_players.empty() ? remote_players.back().xuid : is_host() ? 0 : host_xuid;
+  }
   bool AcceptsNonce(uint64_t given) const { return given == 0 || nonce == 0 || given == nonce; }
 
   uint32_t flags = 0;  // the game's
@@ -52,7 +65,7 @@ struct SystemLinkSession {
   uint32_t user_index = 0;
   uint64_t owner_xuid = 0;  // the local player
   uint64_t host_xuid = 0;
-  uint64_t peer_xuid = 0;
+  std::vector<RemotePlayer> remote_players;  // one for each remote place that is taken
   uint64_t nonce = 0;
   XnKid session_id{};
   XnKid arbitration_id{};
@@ -65,15 +78,17 @@ struct SystemLinkSession {
   uint64_t sequence = 0;  // counts the changes
 };
 
-// Players who join or leave together.
-struct MemberGroup {
-  uint32_t count = 0;
-  bool is_remote = false;
-  std::span<const be_u32> private_flags;  // one for each, or none
-};
+// Players join and leave together. Their flags, one for each or none at all, ask for private
+// places.
+using PrivateFlags = std::span<const be_u32>;
+
 // Those for whom there is no room are left out.
-void AddMembers(SystemLinkSession& session, const MemberGroup& group);
-void RemoveMembers(SystemLinkSession& session, const MemberGroup& group);
+void AddLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags);
+void RemoveLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags);
+// Who is there already takes no second place, and who leaves frees the one that they had.
+void AddRemotePlayers(SystemLinkSession& session, std::span<const be_u64> xuids,
+                      PrivateFlags private_flags);
+void RemoveRemotePlayers(SystemLinkSession& session, std::span<const be_u64> xuids);
 
 uint64_t MakeSessionNonce(uint32_t handle, uint64_t owner_xuid);
 XnKid DeriveSessionId(uint64_t seed);

@@ -49,14 +49,17 @@ void PrepareJoining(XgiState& xgi, SystemLinkSession& session, const SessionInfo
   session.host_mac = info.host_mac;
   session.key_exchange_key = info.key_exchange_key;
 
-  const std::optional<SystemLinkLobby> lobby = xgi.sessions.FindSnapshotLobby(info.session_id);
-  if (!lobby) return;
-  session.host_xuid = session.peer_xuid = lobby->host_xuid;
+  std::optional<SystemLinkLobby> lobby = xgi.sessions.FindSnapshotLobby(info.session_id);
+  // The game may have searched again since it found this one.
+  if (!lobby) lobby = SystemLinkDiscoveryService::FindLobby(info.session_id);
+  if (!lobby || lobby->host_xuid == xgi.local_xuid()) return;
+  session.host_xuid = lobby->host_xuid;
   session.host_address = lobby->host_address;
   session.game_port = lobby->game_port;
   session.host_mac = lobby->host_mac;
   session.key_exchange_key = lobby->key_exchange_key;
-  session.public_slots.remote = 1;
+  const be_u64 host(lobby->host_xuid);
+  AddRemotePlayers(session, {&host, 1}, {});
   log::Info(log::krnl_category(),
             "System-link join prepared with discovered host member (host_xuid={:016X}, name='{}', "
             "host={:08X}:{}, public_remote={}, private_remote={})",
@@ -139,18 +142,21 @@ X_RESULT XSessionJoin(XgiState& xgi, const Message& message) {
   const bool is_remote = block.is_remote();
   const auto private_flags = message.guest.ReadArray<be_u32>(block.private_flags, block.count);
   const uint32_t first_index = message.guest.Read<be_u32>(block.user_indices);
-  const uint64_t first_xuid = message.guest.Read<be_u64>(block.xuids);
+  const auto xuids = message.guest.ReadArray<be_u64>(block.xuids, block.count);
   const auto joined = xgi.sessions.Change(block.handle, [&](SystemLinkSession& session) {
     const uint32_t members_before = session.members();
     if (!is_remote && block.user_indices != 0) session.user_index = first_index;
-    if (is_remote && block.count != 0) session.peer_xuid = first_xuid;
-    AddMembers(session, {block.count, is_remote, private_flags});
+    if (is_remote) {
+      AddRemotePlayers(session, xuids, private_flags);
+    } else {
+      AddLocalMembers(session, block.count, private_flags);
+    }
     session.phase = SessionPhase::kMembersReady;
     CountChange(block.handle, session, is_remote ? "join-remote" : "join-local");
     log::Info(
         log::krnl_category(),
         "System-link XSessionJoin{} applied (session={:08X}, peer_xuid={:016X}, members={}->{})",
-        is_remote ? "Remote" : "Local", block.handle, session.peer_xuid, members_before,
+        is_remote ? "Remote" : "Local", block.handle, session.peer_xuid(), members_before,
         session.members());
   });
   if (!joined) return RejectUnknown("XSessionJoin", block.handle);
@@ -160,9 +166,13 @@ X_RESULT XSessionJoin(XgiState& xgi, const Message& message) {
 X_RESULT XSessionLeave(XgiState& xgi, const Message& message) {
   const auto block = message.As<MembersBlock>();
   const auto private_flags = message.guest.ReadArray<be_u32>(block.private_flags, block.count);
+  const auto xuids = message.guest.ReadArray<be_u64>(block.xuids, block.count);
   const auto left = xgi.sessions.Change(block.handle, [&](SystemLinkSession& session) {
-    RemoveMembers(session, {block.count, block.is_remote(), private_flags});
-    if (block.is_remote() && !session.has_remote_members()) session.peer_xuid = 0;
+    if (block.is_remote()) {
+      RemoveRemotePlayers(session, xuids);
+    } else {
+      RemoveLocalMembers(session, block.count, private_flags);
+    }
     CountChange(block.handle, session, block.is_remote() ? "leave-remote" : "leave-local");
   });
   if (!left) return RejectUnknown("XSessionLeave", block.handle);

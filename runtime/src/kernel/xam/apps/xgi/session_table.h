@@ -1,6 +1,6 @@
 // The game's sessions by their handles, and the lobbies that its last search found. Any thread. Of
 // other locks only the discovery service's is taken under this one, to withdraw the lobby of a
-// session in the very step in which it stops being hosted here.
+// session in the very step in which it stops being hosted here, or to ask for the game's port.
 #pragma once
 
 #include <cstdint>

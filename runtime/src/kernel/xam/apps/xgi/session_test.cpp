@@ -1,9 +1,11 @@
+#include <gmock/gmock.h>
 #include <orvane/core/cvar.h>
 #include <orvane/kernel/xam/lan_leaderboard.h>
 
 #include <random>
 
 #include "kernel/xam/apps/testing/apps_test.h"
+#include "kernel/xam/net/testing/sample_lobby.h"
 #include "lobbies.h"
 #include "testing/long_tests.h"
 
@@ -96,6 +98,45 @@ TEST_F(SessionTest, ListsItsMembersWithTheHostFirst) {
   EXPECT_EQ(Get(out, 5), (Words{nonce[0], nonce[1], 2, 0, 0}));
 }
 
+TEST_F(SessionTest, WhoLeavesARoomOfThreeHasNoPartInTheMatch) {
+  constexpr uint32_t kStays = 0xB1, kLeaves = 0xC1;
+  ASSERT_EQ(Send(kCreate, {kHandle, 1, 8, 0, 0, 0, 0}), 0u);
+  ASSERT_EQ(Send(kJoin, {kHandle, 1, 0, Put({0}), 0}), 0u);
+  for (const uint32_t xuid : {kStays, kLeaves}) {
+    ASSERT_EQ(Send(kJoin, {kHandle, 1, Put({0, xuid}), 0, 0}), 0u);
+  }
+  ASSERT_EQ(Send(kLeave, {kHandle, 1, Put({0, kLeaves}), 0, 0}), 0u);
+  const uint32_t out = Put();
+  EXPECT_EQ(Send(kGetDetails, {kHandle, Put({160}), out}), 0u);
+  EXPECT_EQ(Get(out + 128, 6), (Words{High(kLocalXuid), Low(kLocalXuid), 0, 0, 0, kStays}));
+
+  Send(kStart, {kHandle, 0, 0, 0});
+  Send(kEnd, {kHandle, 0, 0, 0});
+  std::vector<uint64_t> players;
+  const LanLeaderboard board = ReadLanLeaderboard(LanLeaderboardPath(title_.state()));
+  for (const LanPlayerRecord& player : board.players.value()) players.push_back(player.xuid);
+  EXPECT_THAT(players, ::testing::UnorderedElementsAre(kLocalXuid, kStays));
+}
+
+TEST_F(SessionTest, AGuestFindsItsHostOnceAlsoAfterAnotherSearch) {
+  constexpr uint32_t kHost = 0xA1, kOther = 0xB1;
+  SystemLinkLobby lobby = SampleLobby(5);
+  lobby.title_id = title_.kTitleId;
+  lobby.host_xuid = kHost;
+  link_.Advertise(lobby);
+  const uint32_t info = Put({0, 5}), out = Put();
+  ASSERT_EQ(Send(kSearchById, {0, 1, Put({0, 6}), 100, out}), 0u);  // finds none
+
+  ASSERT_EQ(Send(kCreate, {kHandle, 0, 8, 0, 0, info, 0}), 0u);
+  EXPECT_EQ(WordAt(info + 8), 0x7F000003u);
+  ASSERT_EQ(Send(kJoin, {kHandle, 1, 0, Put({0}), 0}), 0u);
+  ASSERT_EQ(Send(kJoin, {kHandle, 2, Put({0, kOther, 0, kHost}), 0, 0}), 0u);
+  EXPECT_EQ(Send(kGetDetails, {kHandle, Put({176}), out}), 0u);
+  EXPECT_EQ(WordAt(out + 32), 3u);
+  EXPECT_EQ(Get(out + 128, 10), (Words{0, kHost, kNobody, 0, 0, kOther, kNobody, 0,
+                                       High(kLocalXuid), Low(kLocalXuid)}));
+}
+
 TEST_F(SessionTest, ANewHostAdvertisesItsOwnGamePort) {
   constexpr uint32_t kPeersPort = 3000;
   const uint32_t info = Put({1, 2, 0x7F000003, 0x7F000003, kPeersPort << 16});
@@ -107,7 +148,7 @@ TEST_F(SessionTest, ANewHostAdvertisesItsOwnGamePort) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.line);
     ASSERT_EQ(Send(kCreate, {kHandle, 0, 2, 0, 0, info, 0}), 0u);
-    system_link_game_port = c.own_port;
+    Discovery::UpdateGamePort(c.own_port);
     const uint32_t out = Put();
     ASSERT_EQ(Send(kMigrate, {kHandle, out, 0}), 0u);
     EXPECT_EQ(Discovery::GetPublished().at(kHandle).game_port, c.expected);
@@ -116,7 +157,7 @@ TEST_F(SessionTest, ANewHostAdvertisesItsOwnGamePort) {
 
   // One that hosts already keeps the port of its latest listener.
   SystemLinkNotifyGamePort(3075);
-  system_link_game_port = 3074;
+  Discovery::UpdateGamePort(3074);
   ASSERT_EQ(Send(kMigrate, {kHandle, Put(), 0}), 0u);
   EXPECT_EQ(Discovery::GetPublished().at(kHandle).game_port, 3075);
 }
@@ -173,25 +214,28 @@ TEST_F(SessionTest, CountsNoMatchWhileAutosaveIsOff) {
   EXPECT_EQ(ReadLanLeaderboard(LanLeaderboardPath(title_.state())).players->at(0).games, 0u);
 }
 
-// Seats are indexed by whether they are private, then by whether their holder is remote.
+// Places are indexed by whether they are private. Remote players have names, local ones do not.
 struct SessionModel {
-  uint32_t Taken(bool is_private) const { return seats[is_private][0] + seats[is_private][1]; }
-  uint32_t Members() const { return Taken(false) + Taken(true); }
-  void Join(bool remote, bool wants_private) {
-    if (wants_private && Taken(true) < slots[true]) {
-      ++seats[true][remote];
-    } else if (Taken(false) < slots[false]) {
-      ++seats[false][remote];
-    }
+  uint32_t Taken(bool is_private) const {
+    const auto has_such = [&](const auto& player) { return player.second == is_private; };
+    return locals[is_private] + static_cast<uint32_t>(std::ranges::count_if(remotes, has_such));
   }
-  void Leave(bool remote, bool is_private) {
+  uint32_t Members() const { return Taken(false) + Taken(true); }
+  void Join(bool remote, uint32_t player, bool wants_private) {
+    const bool kind = wants_private && Taken(true) < slots[true];
+    if (Taken(kind) >= slots[kind]) return;
+    remote ? void(remotes.try_emplace(player, kind)) : void(++locals[kind]);
+  }
+  void Leave(bool remote, uint32_t player, bool is_private) {
+    if (remote) return void(remotes.erase(player));
     for (const bool kind : {is_private, false, true}) {
-      if (seats[kind][remote] != 0) return void(--seats[kind][remote]);
+      if (locals[kind] != 0) return void(--locals[kind]);
     }
   }
 
   bool exists = false, hosted = false, started = false;
-  uint32_t slots[2]{}, seats[2][2]{};
+  uint32_t slots[2]{}, locals[2]{};
+  std::map<uint32_t, bool> remotes;
   uint8_t phase = 0;
 };
 
@@ -220,9 +264,9 @@ class RandomSessionTest : public SessionTest {
       next.phase = 6;
     } else if (message == kJoin || message == kLeave) {
       const uint32_t first = below(4);
-      block = {handle, count, flags == 1 ? peer_ : 0, 0, wishes_ + 4 * first};
+      block = {handle, count, flags == 1 ? players_ + 8 * first : 0, 0, wishes_ + 4 * first};
       for (uint32_t i = first; i < first + count; ++i) {
-        message == kJoin ? next.Join(flags, kWishes[i]) : next.Leave(flags, kWishes[i]);
+        message == kJoin ? next.Join(flags, i, kWishes[i]) : next.Leave(flags, i, kWishes[i]);
       }
       if (message == kJoin) next.phase = 2;
     } else {
@@ -257,6 +301,7 @@ class RandomSessionTest : public SessionTest {
 
   const Words kWishes = {1, 1, 0, 0, 1, 0};
   const uint32_t wishes_ = Put(kWishes);
+  const uint32_t players_ = Put({0, 1, 0, 2, 0, 3, 0, 4, 0, 5, 0, 6});
 };
 
 // Each thread has a session of its own, which it can foretell, and all fight over a few more.

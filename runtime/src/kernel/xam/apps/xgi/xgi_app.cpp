@@ -1,6 +1,7 @@
 #include "xgi_app.h"
 
 #include <orvane/kernel/xam/apps.h>
+#include <orvane/kernel/xam/net/system_link_discovery.h>
 
 #include <atomic>
 
@@ -76,6 +77,7 @@ X_RESULT XgiApp::DispatchMessageSync(uint32_t message_id, uint32_t buffer, uint3
 
 void SystemLinkNotifyGamePort(uint16_t port) {
   if (port == 0) return;
+  SystemLinkDiscoveryService::InferGamePort(port);
   RepublishHosted([port](uint32_t handle, SystemLinkSession& session) {
     if (session.game_port != port) {
       log::Info(log::krnl_category(), "System-link XGI game-port sync: session={:08X} {} -> {}",

@@ -46,13 +46,15 @@ void XgiState::PublishLanBoardAdvertisement(uint32_t handle, const SystemLinkSes
 void XgiState::FinishLocalMatch(uint32_t handle, const SystemLinkSession& session) {
   std::optional<LocalMatchTrack> track = matches.Take(handle);
   if (!track) return;
+  std::vector<uint64_t> opponents;
+  for (const RemotePlayer& player : session.remote_players) opponents.push_back(player.xuid);
   const FinishedMatch match = {.track = std::move(*track),
                                .ended_at = std::chrono::system_clock::now(),
                                .session_handle = handle,
                                .session_id = session.session_id,
                                .owner_xuid = session.owner_xuid,
                                .host_xuid = session.host_xuid,
-                               .peer_xuid = session.peer_xuid,
+                               .remote_xuids = std::move(opponents),
                                .is_host = session.is_host(),
                                .public_slots = session.public_slots.count,
                                .private_slots = session.private_slots.count,

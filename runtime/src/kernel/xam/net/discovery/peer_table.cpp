@@ -1,16 +1,28 @@
 #include "kernel/xam/net/discovery/peer_table.h"
 
+#include <algorithm>
+
 namespace orvane::kernel::xam {
 
 void PeerTable::Remember(SystemLinkLobby lobby, std::chrono::nanoseconds now) {
   const auto [place, is_new] = index_.try_emplace(KeyOf(lobby));
   if (!is_new) entries_.erase(place->second);
+  const uint32_t address = lobby.host_address;
   place->second = entries_.insert(entries_.end(), {std::move(lobby), now});
-  if (entries_.size() > kCapacity) ForgetOldest();
+
+  const auto is_from_there = [&](const SystemLinkPeerEntry& entry) {
+    return entry.lobby.host_address == address;
+  };
+  if (std::ranges::count_if(entries_, is_from_there) > std::ptrdiff_t{kMostOfOneAddress}) {
+    Forget(std::ranges::find_if(entries_, is_from_there));
+  }
+  if (entries_.size() > kCapacity) Forget(entries_.begin());
 }
 
 void PeerTable::ForgetStale(std::chrono::nanoseconds now) {
-  while (!entries_.empty() && now - entries_.front().last_seen > kFreshness) ForgetOldest();
+  while (!entries_.empty() && now - entries_.front().last_seen > kFreshness) {
+    Forget(entries_.begin());
+  }
 }
 
 void PeerTable::Clear() {
@@ -32,9 +44,9 @@ std::vector<const SystemLinkLobby*> PeerTable::ListTitle(uint32_t title_id) cons
   return lobbies;
 }
 
-void PeerTable::ForgetOldest() {
-  index_.erase(KeyOf(entries_.front().lobby));
-  entries_.pop_front();
+void PeerTable::Forget(Entries::iterator entry) {
+  index_.erase(KeyOf(entry->lobby));
+  entries_.erase(entry);
 }
 
 }  // namespace orvane::kernel::xam

@@ -21,8 +21,10 @@ class PeerTable {
   static constexpr std::chrono::seconds kFreshness{15};
   // Peers choose their ids, so they could make up ever new ones.
   static constexpr size_t kCapacity = 4096;
+  // A host has its sessions and its player's card.
+  static constexpr size_t kMostOfOneAddress = 8;
 
-  // In a full table the one heard longest ago gives way.
+  // Where there are too many, the one heard longest ago gives way.
   void Remember(SystemLinkLobby lobby, std::chrono::nanoseconds now);
   void ForgetStale(std::chrono::nanoseconds now);
   void Clear();
@@ -35,11 +37,13 @@ class PeerTable {
  private:
   using Key = std::pair<XnKid, uint32_t>;  // session and title
 
-  static Key KeyOf(const SystemLinkLobby& lobby) { return {lobby.session_id, lobby.title_id}; }
-  void ForgetOldest();
+  using Entries = std::list<SystemLinkPeerEntry>;  // the one heard longest ago first
 
-  std::list<SystemLinkPeerEntry> entries_;  // the one heard longest ago first
-  std::map<Key, std::list<SystemLinkPeerEntry>::iterator> index_;
+  static Key KeyOf(const SystemLinkLobby& lobby) { return {lobby.session_id, lobby.title_id}; }
+  void Forget(Entries::iterator entry);
+
+  Entries entries_;
+  std::map<Key, Entries::iterator> index_;
 };
 
 }  // namespace orvane::kernel::xam

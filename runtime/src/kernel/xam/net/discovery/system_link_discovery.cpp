@@ -10,7 +10,6 @@
 #include <thread>
 
 #include "kernel/xam/net/discovery/discovery_socket.h"
-#include "kernel/xam/net/discovery/game_port.h"
 #include "kernel/xam/net/discovery/peer_table.h"
 
 namespace orvane::kernel::xam {
@@ -32,6 +31,7 @@ struct Service {
 
   std::mutex mutex;                         // guards the rest; nobody sends under it
   std::shared_ptr<DiscoverySocket> socket;  // null while stopped
+  uint16_t system_link_game_port = 0;
   std::map<uint32_t, SystemLinkLobby> published;
   PeerTable peers;
 };
@@ -92,8 +92,19 @@ void Handle(const DiscoverySocket& socket, SystemLinkMessage message, const sock
   }
 }
 
+// The socket to go on with. After a new lease, or when a VPN has come up, the adapter is another,
+// and nobody hears the old address any more.
+std::shared_ptr<DiscoverySocket> FollowAdapter(const std::shared_ptr<DiscoverySocket>& socket) {
+  const std::optional<SystemLinkAdapter> adapter = SelectSystemLinkAdapter();
+  if (!adapter || *adapter == socket->adapter()) return socket;
+  const std::shared_ptr<DiscoverySocket> next = DiscoverySocket::Open();
+  if (!next) return socket;
+  std::lock_guard guard(service().mutex);
+  return service().socket = next;
+}
+
 // Looks at the time after every datagram, so that no flood keeps it from advertising.
-void Run(const std::shared_ptr<DiscoverySocket>& socket, std::chrono::nanoseconds start) {
+void Run(std::shared_ptr<DiscoverySocket> socket, std::chrono::nanoseconds start) {
   thread::SetCurrentThreadName("System link");
   std::chrono::nanoseconds last_advertisement = start;
   while (service().running) {
@@ -104,6 +115,7 @@ void Run(const std::shared_ptr<DiscoverySocket>& socket, std::chrono::nanosecond
     }
     if (const auto now = Now(); now - last_advertisement >= kAdvertisementPeriod) {
       last_advertisement = now;
+      socket = FollowAdapter(socket);
       AdvertisePublished([](const SystemLinkLobby&) { return true; });
       std::lock_guard guard(service().mutex);
       service().peers.ForgetStale(now);
@@ -118,7 +130,7 @@ std::optional<SystemLinkLobby> Store(uint32_t key, SystemLinkLobby lobby) {
   const SystemLinkAdapter& adapter = service().socket->adapter();
   if (lobby.host_address == 0) lobby.host_address = adapter.address;
   if (lobby.host_mac == MacAddress{}) lobby.host_mac = adapter.mac_address;
-  if (lobby.game_port == 0) lobby.game_port = system_link_game_port;
+  if (lobby.game_port == 0) lobby.game_port = service().system_link_game_port;
   SystemLinkLobby& stored = service().published[key];
   if (lobby.qos_data.empty() && lobby.session_id == stored.session_id) {
     lobby.qos_data = std::move(stored.qos_data);
@@ -128,6 +140,17 @@ std::optional<SystemLinkLobby> Store(uint32_t key, SystemLinkLobby lobby) {
     if (other.session_id == lobby.session_id) other.properties = lobby.properties;
   }
   return stored = std::move(lobby);
+}
+
+// Whichever port is the latest, if another has come in between.
+void AdvertiseGamePort() {
+  uint16_t port = 0;
+  const auto update = [&](SystemLinkLobby& lobby) {
+    port = lobby.game_port = service().system_link_game_port;
+    return true;
+  };
+  if (!AdvertisePublished(update)) return;
+  log::Info(log::krnl_category(), "System-link lobby advertisement updated for game port {}", port);
 }
 
 void AwaitAnswers() {
@@ -174,13 +197,27 @@ std::map<uint32_t, SystemLinkLobby> SystemLinkDiscoveryService::GetPublished() {
   return service().published;
 }
 
+uint16_t SystemLinkDiscoveryService::game_port() {
+  std::lock_guard guard(service().mutex);
+  return service().system_link_game_port;
+}
+
 void SystemLinkDiscoveryService::UpdateGamePort(uint16_t port) {
-  const auto update = [&](SystemLinkLobby& lobby) {
-    lobby.game_port = port;
-    return true;
-  };
-  if (!AdvertisePublished(update)) return;
-  log::Info(log::krnl_category(), "System-link lobby advertisement updated for game port {}", port);
+  {
+    std::lock_guard guard(service().mutex);
+    service().system_link_game_port = port;
+  }
+  AdvertiseGamePort();
+}
+
+void SystemLinkDiscoveryService::InferGamePort(uint16_t port) {
+  {
+    std::lock_guard guard(service().mutex);
+    if (service().system_link_game_port != 0) return;
+    service().system_link_game_port = port;
+  }
+  AdvertiseGamePort();
+  log::Info(log::krnl_category(), "System link game port inferred from listening socket: {}", port);
 }
 
 void SystemLinkDiscoveryService::UpdateQosData(const XnKid& session_id,
@@ -225,12 +262,13 @@ std::optional<SystemLinkLobby> SystemLinkDiscoveryService::FindLobby(const XnKid
 void SystemLinkDiscoveryService::Stop() {
   const compat::StopDeferral deferral;
   std::lock_guard lifecycle(service().lifecycle_mutex);
-  if (!service().running.exchange(false)) return;
-  CurrentSocket()->Wake();
-  service().worker.join();
-
+  if (service().running.exchange(false)) {
+    CurrentSocket()->Wake();
+    service().worker.join();
+  }
   std::lock_guard guard(service().mutex);
   service().socket = nullptr;
+  service().system_link_game_port = 0;
   service().published.clear();
   service().peers.Clear();
 }

@@ -26,7 +26,7 @@ class Discovery : public ::testing::Test {
 };
 
 TEST_F(Discovery, PublishingFillsInThisMachineAndIsRepeated) {
-  system_link_game_port = 1000;
+  Service::UpdateGamePort(1000);
   SystemLinkLobby lobby = SampleLobby(1);
   lobby.host_mac = {};
   lobby.game_port = 0;
@@ -101,12 +101,13 @@ TEST_F(Discovery, ALobbyGoesAfterSilenceAndComesBack) {
 
 TEST_F(Discovery, AFailedStartIsTriedAgain) {
   const testing::CapturedLog log(log::krnl_category(), LogLevel::kWarn);
-  const auto adapters = std::exchange(link_.adapters, {});
+  const auto adapters = link_.ListAdapters();
+  link_.SetAdapters({});
   EXPECT_THAT(Service::Discover(kSampleTitle, 0), IsEmpty());
   Service::Publish(1, SampleLobby(1));
   EXPECT_THAT(Service::GetPublished(), IsEmpty());
 
-  link_.adapters = adapters;
+  link_.SetAdapters(adapters);
   cvar::SetFlagByName("system_link_peers", " 127.0.0.4 ,,bad,\t127.0.0.3,");
   Service::Publish(1, SampleLobby(1));
   EXPECT_EQ(NextAtPeer().session_id, SessionId(1));
@@ -114,6 +115,23 @@ TEST_F(Discovery, AFailedStartIsTriedAgain) {
       log.lines(),
       ElementsAre("warning: System-link discovery is unavailable because no IPv4 adapter is active",
                   "warning: Ignoring invalid system_link_peers entry 'bad'"));
+}
+
+// As after a new lease, or when a VPN has come up.
+TEST_F(Discovery, AHostWhoseAddressChangesIsHeardFromTheNewOne) {
+  Service::Publish(1, SampleLobby(1));
+  EXPECT_EQ(NextAtPeer(), SampleLobby(1, LoopbackLink::kOwnAddress));
+  const auto adapters = link_.ListAdapters();
+  link_.SetAdapters({});
+  link_.Advance(2s);
+  EXPECT_EQ(NextAtPeer(), SampleLobby(1, LoopbackLink::kOwnAddress));
+
+  constexpr uint32_t kNewAddress = htonl(0x7F000102);
+  link_.SetAdapters({{.name = u"new", .addresses = {{kNewAddress, 8}}}});
+  link_.Advance(2s);
+  EXPECT_EQ(NextAtPeer(), SampleLobby(1, kNewAddress));
+  EXPECT_THAT(Service::Discover(kSampleTitle, 10), IsEmpty());
+  EXPECT_EQ(link_.Receive()->type, kQuery);
 }
 
 TEST_F(Discovery, AdvertisesThoughItsSocketIsNeverEmpty) {
@@ -124,7 +142,7 @@ TEST_F(Discovery, AdvertisesThoughItsSocketIsNeverEmpty) {
       Service::Stop();
       Replace(&link);
     }
-    std::vector<HostAdapter> ListAdapters() override { return link.adapters; }
+    std::vector<HostAdapter> ListAdapters() override { return link.ListAdapters(); }
     std::chrono::nanoseconds Now() override {
       link.Send(EncodeSystemLinkDatagram(kAdvertisement, SampleLobby(2)));
       return link.Now();
@@ -152,18 +170,36 @@ TEST_F(Discovery, AFloodNeitherFillsMemoryNorSilencesTheHost) {
   }
   flood = {};
 
-  // In portions that the socket holds, so that all of them arrive.
-  constexpr uint64_t kFirst = 10'000'000;
-  for (uint64_t session = kFirst; session <= kFirst + PeerTable::kCapacity; ++session) {
-    if (session % 32 == 0) {
-      link_.Advertise(Heard(session));
-    } else {
-      link_.Send(EncodeSystemLinkDatagram(kAdvertisement, Heard(session)));
-    }
-  }
+  link_.Advertise(Heard(10'000'000));
   const std::vector<SystemLinkLobby> found = Service::Discover(kSampleTitle, UINT32_MAX);
-  ASSERT_EQ(found.size(), PeerTable::kCapacity);
-  EXPECT_EQ(found.front(), Heard(kFirst + 1));
+  ASSERT_EQ(found.size(), PeerTable::kMostOfOneAddress);
+  EXPECT_EQ(found.back(), Heard(10'000'000));
+}
+
+TEST(PeerTable, ForgetsTheOldestOfAnAddressAndThenOfAll) {
+  PeerTable table;
+  const auto remember = [&](uint64_t session, uint32_t address) {
+    table.Remember(SampleLobby(session, address), {});
+  };
+  constexpr uint64_t kMost = PeerTable::kMostOfOneAddress;
+  for (uint64_t session = 1; session <= kMost; ++session) remember(session, 1);
+  remember(1, 1);
+  remember(kMost + 1, 1);
+  EXPECT_TRUE(table.Find(SessionId(1)));
+  EXPECT_FALSE(table.Find(SessionId(2)));
+  EXPECT_EQ(table.ListTitle(kSampleTitle).size(), kMost);
+
+  // A session that has moved counts for its new address.
+  remember(100, 2);
+  remember(100, 1);
+  EXPECT_FALSE(table.Find(SessionId(3)));
+
+  for (uint32_t address = 3; address < 3 + PeerTable::kCapacity; ++address) {
+    remember(1000 + address, address);
+  }
+  const std::vector<const SystemLinkLobby*> lobbies = table.ListTitle(kSampleTitle);
+  ASSERT_EQ(lobbies.size(), PeerTable::kCapacity);
+  EXPECT_EQ(lobbies.front()->session_id, SessionId(1003));
 }
 
 }  // namespace

@@ -46,7 +46,7 @@ TEST(SystemLinkAdapter, IsThePreferredOneOrElseTheFirst) {
   };
   for (const auto& c : kCases) {
     cvar::SetFlagByName("system_link_adapter", c.preference);
-    link.adapters = c.adapters;
+    link.SetAdapters(c.adapters);
     SystemLinkAdapter chosen = {.address = 1, .name = "earlier"};
     EXPECT_EQ(QuerySystemLinkAdapter(&chosen), c.chosen.address != 0) << "line " << c.line;
     EXPECT_EQ(chosen, c.chosen) << "line " << c.line;
@@ -108,6 +108,16 @@ TEST(PeerInPython, IsMetByBroadcast) {
   const testing::SecondHost other;
   ExpectToMeetPeer(other.Enter(PYTHON_PEER " discovery 0.0.0.0 32137 10.9.0.255"), other.kAddress);
   // The service still runs when this process exits.
+}
+
+TEST(PeerInPython, FindsAHostWhoseAddressHasChanged) {
+  if (!testing::IsInOwnNetwork()) return;
+  const testing::SecondHost other;
+  ASSERT_TRUE(Service::EnsureStarted());
+  ASSERT_EQ(std::system("ip address flush dev va; "
+                        "ip address add 10.9.0.77/24 broadcast + dev va"),
+            0);
+  ExpectToMeetPeer(other.Enter(PYTHON_PEER " discovery 0.0.0.0 32137 10.9.0.255"), other.kAddress);
 }
 
 TEST(PeerInPython, IsMetThroughTheListOfPeersAlone) {

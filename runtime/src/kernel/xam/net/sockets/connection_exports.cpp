@@ -1,12 +1,10 @@
 // Making connections, and what system link learns from them.
 #include <orvane/kernel/xam/apps.h>
-#include <orvane/kernel/xam/net/system_link_discovery.h>
 #include <orvane/kernel/xam/net/system_link_handshake.h>
 
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/xam/net/discovery/game_port.h"
 #include "kernel/xam/net/sockets/guest_socket.h"
 
 namespace orvane::kernel::xam {
@@ -29,16 +27,6 @@ int FinishConnecting(const XSocket& socket, int error) {
       error == WSAEWOULDBLOCK || error == WSAEINPROGRESS || error == WSAEALREADY;
   if (!is_pending || !AwaitWritable(socket, kConnectionWait)) return error;
   return ReadConnectionError(socket).value_or(error);
-}
-
-void AnnounceListeningPort(uint16_t port) {
-  uint16_t unknown = 0;
-  const bool is_first = system_link_game_port.compare_exchange_strong(unknown, port);
-  if (is_first) SystemLinkDiscoveryService::UpdateGamePort(port);
-  apps::SystemLinkNotifyGamePort(port);
-  if (is_first) {
-    log::Info(krnl_category(), "System link game port inferred from listening socket: {}", port);
-  }
 }
 
 void SendVeyraSystemLinkHandshake(std::string_view reason, XSocket& socket) {
@@ -118,7 +106,7 @@ u32 NetDll_listen_entry(u32, u32 handle, int32_t backlog) {
     return kSocketFailure;
   }
   const uint16_t port = socket->bound_port();
-  if (port != 0) AnnounceListeningPort(port);
+  apps::SystemLinkNotifyGamePort(port);
   log::Info(krnl_category(), "NetDll_listen: handle={:08X} port={} backlog={}", handle, port,
             backlog);
   return 0;

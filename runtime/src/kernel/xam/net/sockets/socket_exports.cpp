@@ -92,8 +92,15 @@ u32 NetDll_bind_entry(u32, u32 handle, mapped_sockaddr guest_address, u32 length
   const XSocketAddress address = ToHost(*guest_address);
   const std::string text = FormatSockaddr(address);
   if (XFailed(socket->Bind(&address, length))) {
+    const int error = PassHostError();
     log::Warn(krnl_category(), "NetDll_bind failed: handle={:08X} addr={} len={} error={}", handle,
-              text, length, PassHostError());
+              text, length, error);
+    if (error == WSAEACCES) {
+      log::Error(krnl_category(),
+                 "The system does not let this user open port {}, which the game needs for play on "
+                 "the network",
+                 ntohs(address.port));
+    }
     return kSocketFailure;
   }
   log::Info(krnl_category(), "NetDll_bind: handle={:08X} addr={} len={}", handle, text, length);

@@ -11,6 +11,7 @@
 #include "kernel/xam/net/testing/sample_lobby.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
+#include "testing/own_network.h"
 
 namespace orvane::kernel::xam {
 namespace {
@@ -18,6 +19,7 @@ namespace {
 using Sockets = NetTest;
 using Service = SystemLinkDiscoveryService;
 using ::testing::Contains;
+using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
 // Fails when the peer has ended without connecting.
@@ -107,6 +109,17 @@ TEST_F(Sockets, FailuresLeaveTheirError) {
     EXPECT_EQ(game(__imp__NetDll_shutdown, {kTitle, event, 0}), UINT64_MAX);
     EXPECT_EQ(game(__imp__NetDll_listen, {kTitle, event, 0}), UINT32_MAX);
   });
+}
+
+TEST_F(Sockets, APortThatOnlyRootMayOpenIsNamed) {
+  if (!testing::IsInOwnNetwork("set -- setpriv --bounding-set -net_bind_service \"$@\"")) return;
+  const testing::CapturedLog log(log::krnl_category(), LogLevel::kError);
+  AsGame([](NetCaller& game) {
+    const uint32_t address = game.PutWords(AF_INET << 16 | 1000, 0, 0, 0);
+    EXPECT_EQ(game.ErrorOf(__imp__NetDll_bind, {kTitle, game.Open(SOCK_DGRAM), address, 16}),
+              10013u);
+  });
+  EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("port 1000")));
 }
 
 TEST_F(Sockets, PythonKeepsSilentAndThenResets) {
@@ -316,7 +329,7 @@ TEST_F(Sockets, TheProcessEndsWithThreadsInEveryWait) {
   };
   const auto close_title = [&] {
     static Host host;
-    host.adapters = link_.adapters;
+    host.adapters = link_.ListAdapters();
     SystemLinkHost::Replace(&host);
     Service::Publish(1, SampleLobby(1));
     for (uint32_t call = 0; call < 4; ++call) Start(WaitForGood, call);

@@ -1,5 +1,5 @@
 // System link inside one process, off the machine's network. While one lives, this machine is
-// 127.0.0.2 and the test plays a peer at 127.0.0.3; broadcasts reach nobody. Time stands still
+// 127.0.0.2 and the test plays peers from 127.0.0.3 on; broadcasts reach nobody. Time stands still
 // unless the test or a search moves it. Every test that may publish or search needs one.
 #pragma once
 
@@ -9,10 +9,11 @@
 #include <orvane/kernel/xam/net/system_link_host.h>
 
 #include <atomic>
+#include <mutex>
 #include <thread>
 
 #include "kernel/xam/net/discovery/discovery_socket.h"
-#include "kernel/xam/net/discovery/game_port.h"
+#include "kernel/xam/net/discovery/peer_table.h"
 
 namespace orvane::kernel::xam {
 
@@ -21,6 +22,11 @@ class LoopbackLink final : public SystemLinkHost {
   static constexpr uint32_t kOwnAddress = htonl(0x7F000002);
   static constexpr uint32_t kPeerAddress = htonl(0x7F000003);
   static constexpr MacAddress kOwnMac = {0x00, 0x22, 0x48, 0x01, 0x02, 0x03};
+
+  // For lobbies that are numbered. The service keeps only so many of each peer.
+  static uint32_t PeerOf(uint64_t lobby) {
+    return htonl(static_cast<uint32_t>(ntohl(kPeerAddress) + lobby / PeerTable::kMostOfOneAddress));
+  }
 
   LoopbackLink() {
     sockaddr_in peer = {.sin_family = AF_INET, .sin_addr = {kPeerAddress}};
@@ -35,13 +41,19 @@ class LoopbackLink final : public SystemLinkHost {
   ~LoopbackLink() {
     SystemLinkDiscoveryService::Stop();
     SystemLinkHost::Replace(nullptr);
-    system_link_game_port = 0;
     cvar::ResetFlag("system_link_discovery_port");
     cvar::ResetFlag("system_link_peers");
     closesocket(peer_);
   }
 
-  std::vector<HostAdapter> ListAdapters() override { return adapters; }
+  std::vector<HostAdapter> ListAdapters() override {
+    std::lock_guard guard(adapters_mutex_);
+    return adapters_;
+  }
+  void SetAdapters(std::vector<HostAdapter> adapters) {
+    std::lock_guard guard(adapters_mutex_);
+    adapters_ = std::move(adapters);
+  }
   std::chrono::nanoseconds Now() override { return std::chrono::nanoseconds(now_); }
   void Sleep(std::chrono::milliseconds duration) override { Advance(duration); }
   void Advance(std::chrono::nanoseconds duration) { now_ += duration.count(); }
@@ -53,19 +65,27 @@ class LoopbackLink final : public SystemLinkHost {
     sendto(peer_, reinterpret_cast<const char*>(bytes.data()), static_cast<int>(bytes.size()), 0,
            reinterpret_cast<const sockaddr*>(&service_), sizeof service_);
   }
-  // The peer advertises a lobby. Starts the service, and returns when it knows the lobby so.
-  void Advertise(const SystemLinkLobby& lobby) {
+  // A peer advertises a lobby. Starts the service, and returns when it knows the lobby so.
+  void Advertise(const SystemLinkLobby& lobby, uint32_t peer_address = kPeerAddress) {
     const SystemLinkDatagram datagram =
         EncodeSystemLinkDatagram(SystemLinkMessageType::kAdvertisement, lobby);
-    const auto heard = DecodeSystemLinkDatagram(datagram, kPeerAddress);
+    const auto heard = DecodeSystemLinkDatagram(datagram, peer_address);
     ASSERT_TRUE(heard) << "A lobby needs a title, a session and a game port.";
     ASSERT_TRUE(SystemLinkDiscoveryService::EnsureStarted());
     for (int attempt = 0; attempt < kPatience.count(); ++attempt) {
-      if (attempt % 100 == 0) Send(datagram);
+      if (attempt % 100 == 0) SendFrom(peer_address, datagram);
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       if (SystemLinkDiscoveryService::FindLobby(lobby.session_id) == heard->lobby) return;
     }
     FAIL() << "The service has not heard the advertisement.";
+  }
+  void SendFrom(uint32_t peer_address, std::span<const uint8_t> bytes) const {
+    const SOCKET other = socket(AF_INET, SOCK_DGRAM, 0);
+    const sockaddr_in from = {.sin_family = AF_INET, .sin_addr = {peer_address}};
+    EXPECT_EQ(bind(other, reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
+    sendto(other, reinterpret_cast<const char*>(bytes.data()), static_cast<int>(bytes.size()), 0,
+           reinterpret_cast<const sockaddr*>(&service_), sizeof service_);
+    closesocket(other);
   }
   // The next datagram that the peer got.
   std::optional<SystemLinkMessage> Receive(std::chrono::milliseconds limit = kPatience) const {
@@ -74,12 +94,12 @@ class LoopbackLink final : public SystemLinkHost {
     const timeval timeout = {limit.count() / 1000, limit.count() % 1000 * 1000};
     if (select(0, &readable, nullptr, nullptr, &timeout) != 1) return std::nullopt;
     SystemLinkDatagram datagram{};
-    recv(peer_, reinterpret_cast<char*>(datagram.data()), sizeof datagram, 0);
-    return DecodeSystemLinkDatagram(datagram, kOwnAddress);
+    sockaddr_in sender;
+    int sender_size = sizeof sender;
+    recvfrom(peer_, reinterpret_cast<char*>(datagram.data()), sizeof datagram, 0,
+             reinterpret_cast<sockaddr*>(&sender), &sender_size);
+    return DecodeSystemLinkDatagram(datagram, sender.sin_addr.s_addr);
   }
-
-  std::vector<HostAdapter> adapters = {
-      {.name = u"test", .mac_address = kOwnMac, .addresses = {{kOwnAddress, 8}}}};
 
  private:
   static constexpr std::chrono::milliseconds kPatience{20'000};
@@ -87,6 +107,9 @@ class LoopbackLink final : public SystemLinkHost {
   const SOCKET peer_ = socket(AF_INET, SOCK_DGRAM, 0);
   sockaddr_in service_ = {.sin_family = AF_INET, .sin_addr = {kOwnAddress}};
   std::atomic<int64_t> now_{0};
+  std::mutex adapters_mutex_;
+  std::vector<HostAdapter> adapters_ = {
+      {.name = u"test", .mac_address = kOwnMac, .addresses = {{kOwnAddress, 8}}}};
 };
 
 }  // namespace orvane::kernel::xam

@@ -94,7 +94,7 @@ TEST_F(XNet, TheOwnAddressIsTheAdapters) {
     EXPECT_EQ(game(__imp__NetDll_XNetGetTitleXnAddr, {kTitle, own}), 0xE4u);
     EXPECT_EQ(game.Text(own, 16), "\x7F\0\0\2\0\0\0\0\0\0\0\x22\x48\1\2\3"s);
     EXPECT_EQ(game(__imp__NetDll_XNetGetEthernetLinkStatus, {kTitle}), 11u);
-    link_.adapters.clear();
+    link_.SetAdapters({});
     EXPECT_EQ(game(__imp__NetDll_XNetInAddrToXnAddr, {kTitle, own, game.Reserve(36), 0}), 1627u);
     EXPECT_EQ(game(__imp__NetDll_XNetGetTitleXnAddr, {kTitle, own}), 1u);
     EXPECT_EQ(game.Text(own, 36), std::string(36, 0));
