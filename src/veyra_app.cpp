@@ -1,5 +1,6 @@
 #include "veyra_app.h"
 
+#include <compat/folder_lock.h>
 #include <orvane/audio/nop/nop_audio_system.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
@@ -40,6 +41,9 @@ PPCImageInfo ImageInfo() {
 }
 
 bool ActivatePlayer(const std::filesystem::path& save_root, std::string& error) {
+  std::error_code ignored;  // storing the profile will tell
+  std::filesystem::create_directories(save_root, ignored);
+  const compat::FolderLock lock(save_root);  // two first starts at once make one player
   try {
     std::optional<ProfileIdentity> identity = LoadProfileIdentity(save_root);
     if (!identity) identity = CreateProfileIdentity(save_root, "");

@@ -48,14 +48,56 @@ bool IsNameCharacter(char c) {
          c == '_' || c == '-';
 }
 
-bool IsValid(const ProfileIdentity& identity) {
-  return identity.name == SanitizeProfileName(identity.name) && IsPlayerXuid(identity.xuid) &&
-         identity.xuid != UserProfile::kFallbackXuid;
+bool IsValidXuid(uint64_t xuid) {
+  return IsPlayerXuid(xuid) && xuid != UserProfile::kFallbackXuid;
 }
 
-bool HoldsValidProfile(const toml::table& table) {
-  return IsValid({.name = table[kNameKey].value_or(std::string()),
-                  .xuid = ParseXuid(table[kXuidKey].value_or(std::string())).value_or(0)});
+bool IsValid(const ProfileIdentity& identity) {
+  return identity.name == SanitizeProfileName(identity.name) && IsValidXuid(identity.xuid);
+}
+
+// Nobody reads the log while the game seems to have lost all progress.
+void TellPlayer(const std::string& message) {
+  log::Warn(log::core_category(), "{}", message);
+  fmt::print(stderr, "{}\n", message);
+}
+
+std::set<uint64_t> XuidsOfFolders(const fs::path& save_root) {
+  constexpr size_t kFolderNameSize = 16;
+  std::set<uint64_t> xuids;
+  for (const orvane::filesystem::FileInfo& entry : orvane::filesystem::ListFiles(save_root)) {
+    const std::string name = PathToUtf8(entry.name);
+    const auto xuid = name.size() == kFolderNameSize ? ParseXuid(name) : std::nullopt;
+    if (xuid && entry.type == orvane::filesystem::FileInfo::Type::kDirectory) xuids.insert(*xuid);
+  }
+  return xuids;
+}
+
+bool HasSaves(const fs::path& save_root, uint64_t xuid) {
+  const fs::path folder = orvane::filesystem::SpellAsOnDisk(save_root / FormatId(xuid));
+  if (orvane::filesystem::LeadsOutOf(save_root, folder)) return false;
+  std::error_code error;
+  fs::recursive_directory_iterator walk(folder, error);
+  for (; !error && walk != end(walk); walk.increment(error)) {
+    if (walk->is_regular_file(error)) return true;
+  }
+  return false;
+}
+
+// The player whose profile was lost, as far as the saves tell.
+std::optional<uint64_t> FindLostXuid(const fs::path& save_root) {
+  std::set<uint64_t> xuids = XuidsOfFolders(save_root);
+  std::erase_if(xuids,
+                [&](uint64_t xuid) { return !IsValidXuid(xuid) || !HasSaves(save_root, xuid); });
+  if (xuids.size() == 1) return *xuids.begin();
+  if (!xuids.empty()) {
+    TellPlayer(fmt::format(
+        "There is no valid player profile, and {} players have saves in {}. A new player begins. "
+        "To "
+        "go on as another, write the name of that player's folder into profile.toml as {}.",
+        xuids.size(), PathToUtf8(save_root), kXuidKey));
+  }
+  return std::nullopt;
 }
 
 // Only the profile's own keys count: the file may have come with somebody else's saves.
@@ -86,18 +128,24 @@ std::string Store(const fs::path& save_root, const ProfileIdentity& identity) {
   fs::create_directories(save_root, error);
   if (error) return "Could not create the saves folder: " + error.message();
 
-  orvane::FileReplacement file(orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile));
-  if (!file.is_open() || fs::is_directory(file.target(), error)) {
-    return "Could not write saves/profile.toml.";
-  }
+  const fs::path path = orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile);
+  orvane::FileReplacement file(path,
+                               {.follow_link = !orvane::filesystem::LeadsOutOf(save_root, path)});
+  if (!file.is_open()) return "Could not write saves/profile.toml.";
   file.Write(fmt::format(
       "# Tavric Veyra Recomp player profile\n{} = \"{}\"\n{} = \"{}\"\n{} = \"{}\"\n", kNameKey,
       identity.name, kXuidKey, FormatId(identity.xuid), kMachineKey, identity.machine_id));
+  const toml::table old = orvane::ReadTomlFile(path).table;
   // One with a typing error still tells which saves were the player's.
-  if (!HoldsValidProfile(orvane::ReadTomlFile(file.target()).table)) {
-    file.KeepOldFile(".unreadable");
+  const bool is_readable = IsValidXuid(ParseXuid(old[kXuidKey].value_or("")).value_or(0));
+  const fs::path kept = is_readable ? fs::path() : file.KeepOldFile(".unreadable");
+  if (!file.Commit()) return "Could not finish writing saves/profile.toml.";
+  if (!kept.empty()) {
+    TellPlayer(fmt::format(
+        "The player profile was damaged and is kept as {}. The player's saves are now those in {}.",
+        PathToUtf8(kept), PathToUtf8(save_root / FormatId(identity.xuid))));
   }
-  return file.Commit() ? "" : "Could not finish writing saves/profile.toml.";
+  return "";
 }
 
 bool Activate(const ProfileIdentity& identity) {
@@ -113,7 +161,8 @@ std::optional<ProfileIdentity> LoadProfileIdentity(const fs::path& save_root) {
   if (!fs::is_regular_file(path)) return std::nullopt;
   ApplyProfileFile(path);
 
-  ProfileIdentity identity = {.name = cvar::GetFlagValue(kNameKey),
+  // Whatever the player has made of the name, the saves belong to the XUID.
+  ProfileIdentity identity = {.name = SanitizeProfileName(cvar::GetFlagValue(kNameKey)),
                               .xuid = ParseXuid(cvar::GetFlagValue(kXuidKey)).value_or(0),
                               .machine_id = ComputeMachineId()};
   if (!IsValid(identity)) {
@@ -132,8 +181,9 @@ ProfileIdentity CreateProfileIdentity(const fs::path& save_root, std::string_vie
   std::string_view name = requested_name;
   if (name.empty()) name = Environment("USERNAME");
   if (name.empty()) name = Environment("USER");
+  const std::optional<uint64_t> lost_xuid = FindLostXuid(save_root);
   return {.name = SanitizeProfileName(name),
-          .xuid = GenerateUniqueXuid(save_root),
+          .xuid = lost_xuid ? *lost_xuid : GenerateUniqueXuid(save_root),
           .machine_id = ComputeMachineId()};
 }
 
@@ -147,8 +197,10 @@ bool SaveAndActivateProfileIdentity(const fs::path& save_root, const ProfileIden
     if (error) *error = std::move(problem);
     return false;
   }
-  if (!ReadUsedXuids(save_root).contains(identity.xuid)) {
-    std::ofstream(save_root / kUsedXuidsFile, std::ios::app) << FormatId(identity.xuid) + '\n';
+  const fs::path used_xuids = save_root / kUsedXuidsFile;
+  if (!ReadUsedXuids(save_root).contains(identity.xuid) &&
+      !orvane::filesystem::LeadsOutOf(save_root, used_xuids)) {
+    std::ofstream(used_xuids, std::ios::app) << FormatId(identity.xuid) + '\n';
   }
   log::Info(log::core_category(), "Active player profile: name='{}' xuid=0x{:016X} saves='{}'",
             identity.name, identity.xuid, PathToUtf8(save_root));
@@ -179,24 +231,14 @@ std::string SanitizeProfileName(std::string_view text) {
 }
 
 std::set<uint64_t> ReadUsedXuids(const fs::path& save_root) {
-  constexpr size_t kFolderNameSize = 16;
   std::set<uint64_t> used = {UserProfile::kFallbackXuid};
-  const auto add = [&](std::string_view text) {
-    if (const std::optional<uint64_t> xuid = ParseXuid(text)) used.insert(*xuid);
-  };
   if (std::error_code error; !fs::is_symlink(save_root, error)) {
-    for (const orvane::filesystem::FileInfo& entry : orvane::filesystem::ListFiles(save_root)) {
-      const std::string name = PathToUtf8(entry.name);
-      if (entry.type == orvane::filesystem::FileInfo::Type::kDirectory &&
-          name.size() == kFolderNameSize) {
-        add(name);
-      }
-    }
+    used.merge(XuidsOfFolders(save_root));
   }
   std::ifstream file(save_root / kUsedXuidsFile);
   for (std::string line; std::getline(file, line);) {
     if (line.ends_with('\r')) line.pop_back();  // the saves may have come from another system
-    add(line);
+    if (const std::optional<uint64_t> xuid = ParseXuid(line)) used.insert(*xuid);
   }
   return used;
 }

@@ -77,7 +77,6 @@ TEST_F(Profile, AnInvalidOneIsIgnored) {
   for (const std::string& text :
        {Text("ann", "0x"), Text("ann", "0"), Text("ann", "B13EBABEBABEBABE"),
         Text("ann", "1B13E000000000001"), Text("ann", "0040000000000001"), Text("ann", "-1"),
-        Text("", "12"), Text("ann ", "12"), Text("a.n", "12"), Text("Sixteen letters!", "12"),
         Text("ann", "12") + "[", std::string()}) {
     SCOPED_TRACE(text);
     orvane::cvar::ResetAllFlags();
@@ -89,15 +88,61 @@ TEST_F(Profile, AnInvalidOneIsIgnored) {
   }
 }
 
-TEST_F(Profile, AnInvalidOneIsKeptBesideTheNewOne) {
-  const std::string text = Text("J\xC3\xB6rg", "B13E000000000001");
+TEST_F(Profile, ANameThatIsNotFitCostsNobodyTheirSaves) {
+  for (const auto& [written, name] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"J\xC3\xB6rg", "J__rg"}, {"ann ", "ann"}, {"a.n", "a_n"}, {"", "Player"}}) {
+    WriteText(file_, Text(written, "B13E000000000001"));
+    const auto identity = LoadProfileIdentity(saves_.path());
+    EXPECT_EQ(identity, (ProfileIdentity{name, 0xB13E000000000001, std::string(kThisPc)}));
+    ASSERT_TRUE(SaveAndActivateProfileIdentity(saves_.path(), *identity, nullptr));
+    EXPECT_EQ(LoadProfileIdentity(saves_.path()), identity);
+  }
+  EXPECT_FALSE(fs::exists(saves_ / "profile.toml.unreadable"));
+}
+
+TEST_F(Profile, AnInvalidOneIsKeptBesideTheNewOneAndThePlayerIsTold) {
+  const std::string text = "user_profile_name = \"ann\nuser_profile_xuid = \"B13E000000000001\"";
   WriteText(file_, text);
   EXPECT_EQ(LoadProfileIdentity(saves_.path()), std::nullopt);
   const ProfileIdentity identity = CreateProfileIdentity(saves_.path(), "");
+  ::testing::internal::CaptureStderr();
   for (int start = 0; start < 2; ++start) {
     ASSERT_TRUE(SaveAndActivateProfileIdentity(saves_.path(), identity, nullptr));
     EXPECT_EQ(ReadText(saves_ / "profile.toml.unreadable"), text);
     EXPECT_EQ(LoadProfileIdentity(saves_.path()), identity);
+  }
+  EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("profile.toml.unreadable"));
+}
+
+TEST_F(Profile, ALostOneIsThatOfTheOnlyPlayerWithSaves) {
+  constexpr uint64_t kFirst = 0xB13E000000000001, kSecond = 0xB13E000000000002;
+  fs::create_directories(saves_ / "B13E000000000002/4F560001");  // nothing is in it yet
+  fs::create_directories(saves_ / "0000000000000000/4F560001");  // nobody's
+  WriteText(saves_ / "0000000000000000/4F560001/shared", "");
+  const auto xuid = [&] { return CreateProfileIdentity(saves_.path(), "").xuid; };
+  EXPECT_NE(xuid(), kSecond);
+  fs::create_directories(saves_ / "b13e000000000001/4F560001");
+  WriteText(saves_ / "b13e000000000001/4F560001/save", "");
+  EXPECT_EQ(xuid(), kFirst);
+
+  WriteText(saves_ / "B13E000000000002/4F560001/save", "");
+  ::testing::internal::CaptureStderr();
+  EXPECT_THAT(xuid(), ::testing::AllOf(::testing::Ne(kFirst), ::testing::Ne(kSecond)));
+  EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("2 players have saves in /"));
+}
+
+TEST_F(Profile, WritesNothingThroughALinkThatCameWithTheSaves) {
+  const orvane::testing::TempFolder elsewhere;
+  for (const char* name : {"profile.toml", "used_xuids.txt"}) {
+    WriteText(elsewhere / name, Text("ann", "B13E000000000001", "another"));
+    fs::create_symlink(elsewhere / name, saves_ / name);
+  }
+  const auto identity = LoadProfileIdentity(saves_.path());
+  ASSERT_TRUE(identity);
+  EXPECT_TRUE(SaveAndActivateProfileIdentity(saves_.path(), *identity, nullptr));
+  EXPECT_EQ(LoadProfileIdentity(saves_.path()), identity);
+  for (const char* name : {"profile.toml", "used_xuids.txt"}) {
+    EXPECT_EQ(ReadText(elsewhere / name), Text("ann", "B13E000000000001", "another"));
   }
 }
 

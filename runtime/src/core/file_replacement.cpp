@@ -81,13 +81,19 @@ FileReplacement::FileReplacement(const std::filesystem::path& path, const Option
     const std::filesystem::path linked = std::filesystem::canonical(path, error);
     if (!error) target_ = linked;
   }
+  // Root could put a file in the place of a device.
+  const std::filesystem::file_status old = std::filesystem::symlink_status(target_, error);
+  const bool is_file_or_free = is_regular_file(old) || is_symlink(old) || !exists(old);
+  if (!target_.has_filename() || !is_file_or_free) {
+    Fail("Not a regular file");
+    return;
+  }
   temporary_ = TemporaryFor(target_, options.temporary_suffix);
   claims().Take(temporary_);
   if (std::filesystem::is_symlink(temporary_, error)) std::filesystem::remove(temporary_, error);
   stream_.open(temporary_, std::ios::binary | std::ios::trunc);
   has_temporary_ = CheckStream();
   // Nobody gets to read more than before. A temporary file that is left over stays writable.
-  const std::filesystem::file_status old = std::filesystem::symlink_status(target_, error);
   if (has_temporary_ && is_regular_file(old)) {
     std::filesystem::permissions(temporary_,
                                  old.permissions() | std::filesystem::perms::owner_write, error);

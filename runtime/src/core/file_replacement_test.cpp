@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <orvane/core/file_replacement.h>
+#include <sys/stat.h>
 
 #include "testing/temp_folder.h"
 
@@ -73,6 +74,21 @@ TEST(FileReplacement, ReportsWhatItCannotWrite) {
   replacement.Write("new");
   EXPECT_FALSE(replacement.Commit());
   EXPECT_FALSE(exists(folder / "taken.tmp"));
+}
+
+// As root, a configuration that was a link to /dev/null replaced the device.
+TEST(FileReplacement, LeavesWhatIsNoFileInItsPlace) {
+  const TempFolder folder;
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+  create_symlink(folder / "pipe", folder / "link");
+  for (const char* name : {"pipe", "link"}) {
+    FileReplacement replacement(folder / name);
+    EXPECT_FALSE(replacement.is_open());
+    replacement.Write("new");
+    EXPECT_FALSE(replacement.Commit());
+    EXPECT_EQ(replacement.error(), "Not a regular file");
+  }
+  EXPECT_TRUE(is_fifo(folder / "pipe"));
 }
 
 }  // namespace

@@ -4,6 +4,9 @@
 #include <shlobj.h>
 #include <windows.h>
 
+#include <algorithm>
+#include <system_error>
+
 #include "core/wide_path.h"
 
 namespace orvane::filesystem {
@@ -66,6 +69,19 @@ std::filesystem::path SpellAsOnDisk(const std::filesystem::path& path) {
       GetLongPathNameW(wide.c_str(), spelt.data(), static_cast<DWORD>(spelt.size()));
   if (length != 0 && length < spelt.size()) return spelt.substr(0, length);
   return path.has_relative_path() ? SpellAsOnDisk(path.parent_path()) / path.filename() : path;
+}
+
+bool LeadsOutOf(const std::filesystem::path& folder, const std::filesystem::path& path) {
+  std::error_code error;
+  const std::filesystem::path real_folder = std::filesystem::canonical(folder, error);
+  if (error) return false;  // then there is no link in it
+  std::filesystem::path existing = path;
+  while (existing.has_relative_path() &&
+         !exists(std::filesystem::symlink_status(existing, error))) {
+    existing = existing.parent_path();
+  }
+  const std::filesystem::path real = std::filesystem::canonical(existing, error);
+  return error || std::ranges::mismatch(real_folder, real).in1 != real_folder.end();
 }
 
 bool CreateNewFile(const std::filesystem::path& path) {

@@ -70,7 +70,11 @@ std::optional<fs::path> FindActiveSave(const fs::path& saves, std::optional<uint
   // By name, since the disk's order is chance: a copy that the player keeps beside it comes later.
   std::optional<fs::path> first;
   for (; !error && walk != end(walk); walk.increment(error)) {
-    if (IsSave(*walk) && (!first || walk->path() < *first)) first = walk->path();
+    // A save that somebody passed on may have links to anywhere.
+    if (IsSave(*walk) && !orvane::filesystem::LeadsOutOf(saves, walk->path()) &&
+        (!first || walk->path() < *first)) {
+      first = walk->path();
+    }
   }
   return first;
 }

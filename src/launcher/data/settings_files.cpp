@@ -127,7 +127,7 @@ Settings ReadLauncherSettings(const fs::path& program_folder) {
 bool CollectLauncherSettings(const fs::path& program_folder, const Settings& settings) {
   toml::table table = LoadSettingsTable(program_folder / kConfigFile);
   StoreSettings(settings, table);
-  for (const char* folder : {"mods/loose", "local/replays", "achievements"}) {
+  for (const char* folder : {"mods/loose", "replays/local", "achievements"}) {
     std::error_code ignored;
     fs::create_directories(orvane::filesystem::SpellAsOnDisk(program_folder / folder), ignored);
   }

@@ -70,7 +70,7 @@ TEST(SettingsFiles, SavesItsKeysAndKeepsAllOthers) {
       veyra_shadow_compatibility=False, veyra_preserve_original_timing=True,
       veyra_show_game_fps=True, veyra_mods_enabled=False, veyra_replay_autosave=True,
       veyra_achievement_toasts=False, veyra_fast_media_verification=False).items())))"));
-  for (const char* made : {"mods/loose", "local/replays", "achievements"}) {
+  for (const char* made : {"mods/loose", "replays/local", "achievements"}) {
     EXPECT_TRUE(fs::is_directory(folder / made)) << made;
   }
 

@@ -23,6 +23,8 @@ std::filesystem::path GetUserFolder();
 // The functions here ignore case, and those of std::filesystem may not: they get this. The names
 // from the first that does not exist stay as they are.
 std::filesystem::path SpellAsOnDisk(const std::filesystem::path& path);
+// Whether a link on the path, which begins with the folder's, leads out of the folder, or nowhere.
+bool LeadsOutOf(const std::filesystem::path& folder, const std::filesystem::path& path);
 
 // Both fail when anything of that name is there.
 bool CreateNewFile(const std::filesystem::path& path);

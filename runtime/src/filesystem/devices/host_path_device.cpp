@@ -5,10 +5,12 @@
 namespace orvane::filesystem {
 
 HostPathDevice::HostPathDevice(std::string_view mount_path, std::filesystem::path host_path,
-                               bool is_read_only, std::filesystem::path mods_path)
+                               bool is_read_only, std::filesystem::path mods_path,
+                               std::filesystem::path confined_to)
     : Device(mount_path),
       host_path_(std::move(host_path)),
       mods_path_(std::move(mods_path)),
+      confined_to_(std::move(confined_to)),
       is_read_only_(is_read_only) {}
 
 bool HostPathDevice::Initialize() {

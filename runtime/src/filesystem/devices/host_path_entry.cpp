@@ -30,9 +30,17 @@ EntryInfo InfoOf(const FileInfo& host, bool is_read_only) {
   };
 }
 
+// An empty folder confines nothing.
+bool IsBeyond(const std::filesystem::path& confined_to, const std::filesystem::path& path) {
+  std::error_code ignored;
+  return !confined_to.empty() && std::filesystem::is_symlink(path, ignored) &&
+         LeadsOutOf(confined_to, path);
+}
+
 // What both folders hold together; an empty path is no folder.
 std::optional<std::vector<HostItem>> ListItems(const std::filesystem::path& host_folder,
-                                               const std::filesystem::path& mods_folder) {
+                                               const std::filesystem::path& mods_folder,
+                                               const std::filesystem::path& confined_to) {
   const auto list = [](const std::filesystem::path& folder) {
     return folder.empty() ? std::vector<FileInfo>() : TryListFiles(folder);
   };
@@ -43,7 +51,7 @@ std::optional<std::vector<HostItem>> ListItems(const std::filesystem::path& host
   std::unordered_map<std::string, size_t> places;  // by folded name
   for (const FileInfo& info : *host_files) {
     std::string name = PathToUtf8(info.name);
-    if (!IsValidName(name)) continue;
+    if (!IsValidName(name) || IsBeyond(confined_to, host_folder / info.name)) continue;
     if (!mod_files->empty()) places.emplace(system::FoldName(name), items.size());
     items.push_back({std::move(name), info, true, false});
   }
@@ -106,7 +114,8 @@ void HostPathEntry::RefreshChildren() {
     const auto host_folder = is_in_host_folder_ ? PathIn(device.host_path()) : "";
     const auto mods_folder = is_in_mods_ ? PathIn(device.mods_path()) : "";
     if (!holds_region) region.unlock();
-    const std::optional<std::vector<HostItem>> items = ListItems(host_folder, mods_folder);
+    const std::optional<std::vector<HostItem>> items =
+        ListItems(host_folder, mods_folder, device.confined_to());
     if (!holds_region) region.lock();
     if (!items || last_listing_ > step) return;
     if (device.last_rename_ > step) continue;

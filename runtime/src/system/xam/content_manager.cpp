@@ -23,6 +23,7 @@ namespace {
 using Path = std::filesystem::path;
 
 constexpr std::string_view kThumbnailName = "__thumbnail.png";
+constexpr uint32_t kHardDisk = 1;
 
 std::string Hex32(uint32_t value) {
   return fmt::format("{:08X}", value);
@@ -31,11 +32,6 @@ std::string Hex32(uint32_t value) {
 uint64_t OwnerOf(const XCONTENT_OWNED_DATA& record, uint64_t caller) {
   if (record.content_type == kSharedContent) return 0;
   return record.xuid == 0 || record.xuid == kCallersXuid ? caller : record.xuid.get();
-}
-
-Path Child(const Path& folder, std::string_view name, std::string_view extension = {}) {
-  if (!filesystem::IsValidName(name)) return {};
-  return filesystem::SpellAsOnDisk(folder / (filesystem::PathFromUtf8(name) += extension));
 }
 
 std::string FolderNameOfPlayer(std::string name) {
@@ -73,6 +69,17 @@ ContentManager::ContentManager(KernelState* kernel_state, Path root_path)
 
 ContentManager::~ContentManager() = default;
 
+Path ContentManager::Locate(const Path& path) const {
+  const Path spelt = filesystem::SpellAsOnDisk(path);
+  return filesystem::LeadsOutOf(root_path_, spelt) ? Path() : spelt;
+}
+
+Path ContentManager::Child(const Path& folder, std::string_view name,
+                           std::string_view extension) const {
+  if (!filesystem::IsValidName(name)) return {};
+  return Locate(folder / (filesystem::PathFromUtf8(name) += extension));
+}
+
 uint32_t ContentManager::ResolveTitleId(uint32_t title_id) const {
   return title_id == kRunningTitle ? kernel_state_->title_id() : title_id;
 }
@@ -103,19 +110,50 @@ Path ContentManager::HeaderPathOf(uint64_t xuid, const XCONTENT_OWNED_DATA& reco
 }
 
 Path ContentManager::ResolveProfileSettingsPath() const {
-  return Child(root_path_ / Hex32(kernel_state_->title_id()) / "profile",
-               FolderNameOfPlayer(kernel_state_->user_profile()->name()));
+  const Path profiles = root_path_ / Hex32(kernel_state_->title_id()) / "profile";
+  const Path own = Child(profiles, FolderNameOfPlayer(kernel_state_->user_profile()->name()));
+  if (Exists(own)) return own;
+  std::vector<filesystem::FileInfo> folders = filesystem::ListFiles(profiles);
+  std::erase_if(folders, [&](const filesystem::FileInfo& folder) {
+    return folder.type != filesystem::FileInfo::Type::kDirectory ||
+           Locate(profiles / folder.name).empty();
+  });
+  const auto last = std::ranges::max_element(folders, {}, &filesystem::FileInfo::write_timestamp);
+  return last == folders.end() ? own : profiles / last->name;
+}
+
+XCONTENT_OWNED_DATA ContentManager::RecordOfFolder(const std::string& name, uint64_t xuid,
+                                                   uint32_t content_type, uint32_t title_id) const {
+  XCONTENT_OWNED_DATA record{};
+  if (ReadContentHeader(name, xuid, title_id, content_type, record) != X_ERROR_SUCCESS) {
+    record.device_id = kHardDisk;
+    record.content_type = content_type;
+    std::ranges::copy(
+        string::ToUtf16Lossy(std::string_view(name).substr(0, sizeof record.file_name)),
+        record.display_name);
+  }
+  // The player may have copied the package, with the header, under another name or to another
+  // owner.
+  if (!IsSameName(record.file_name_text(), name)) {
+    std::ranges::fill(record.file_name, '\0');
+    name.copy(record.file_name, sizeof record.file_name);
+  }
+  if (OwnerOf(record, xuid) != xuid) record.xuid = xuid;
+  record.title_id = ResolveTitleId(title_id);
+  return record;
 }
 
 std::vector<XCONTENT_OWNED_DATA> ContentManager::ListContent(uint64_t xuid, uint32_t content_type,
                                                              uint32_t title_id) const {
   std::vector<XCONTENT_OWNED_DATA> records;
-  for (const filesystem::FileInfo& entry :
-       filesystem::ListFiles(ResolvePackageRoot(xuid, content_type, title_id))) {
-    XCONTENT_OWNED_DATA record{};
-    if (entry.type == filesystem::FileInfo::Type::kDirectory &&
-        ReadContentHeader(entry.name.string(), xuid, title_id, content_type, record) ==
-            X_ERROR_SUCCESS) {
+  const Path root = ResolvePackageRoot(xuid, content_type, title_id);
+  for (const filesystem::FileInfo& entry : filesystem::ListFiles(root)) {
+    if (entry.type != filesystem::FileInfo::Type::kDirectory) continue;
+    const XCONTENT_OWNED_DATA record =
+        RecordOfFolder(entry.name.string(), xuid, content_type, title_id);
+    // A folder that no record can name is no package.
+    const Path path = ResolvePackagePath(xuid, record);
+    if (!path.empty() && path == filesystem::SpellAsOnDisk(root / entry.name)) {
       records.push_back(record);
     }
   }
@@ -132,7 +170,7 @@ X_RESULT ContentManager::ReadContentHeader(std::string_view file_name, uint64_t 
   const std::string bytes =
       ReadWholeFile(ResolvePackageHeaderPath(file_name, xuid, title_id, content_type)).value_or("");
   const auto record = ByteReader(bytes.data(), bytes.size()).Read<XCONTENT_OWNED_DATA>(0);
-  if (!record) return X_ERROR_FILE_NOT_FOUND;
+  if (!record || record->content_type != content_type) return X_ERROR_FILE_NOT_FOUND;
   out_record = *record;
   return X_ERROR_SUCCESS;
 }

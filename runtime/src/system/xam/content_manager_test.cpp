@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <orvane/filesystem/file.h>
 #include <orvane/system/xfile.h>
 
@@ -67,8 +68,44 @@ TEST_F(ContentManagerTest, PutsPackagesWhereTheirOwnersLookForThem) {
     EXPECT_EQ(listed[0].xuid, stored_xuid);
     EXPECT_EQ(listed[0].title_id, title_.kTitleId);
   }
-  resize_file(folder_ / "Headers/00000003/a.header", 327);
-  EXPECT_TRUE(content_.ListContent(kXuid, 3).empty());
+}
+
+TEST_F(ContentManagerTest, ListsEveryPackageByItsFolderWhateverItsHeader) {
+  const std::filesystem::path saves = folder_ / "00000001", headers = folder_ / "Headers/00000001";
+  for (const char* name : {"whole", "short", "zeros", "none"}) {
+    Save(Record(name));
+    WriteText(saves / name / "score", name);
+  }
+  resize_file(headers / "short.header", 327);
+  WriteText(headers / "zeros.header", std::string(328, '\0'));
+  remove(headers / "none.header");
+  copy(saves / "whole", saves / "copy");
+  copy(headers / "whole.header", headers / "copy.header");
+  create_directory(saves / std::string(43, 'n'));  // no game could name it
+
+  std::vector<std::string> names;
+  for (const XCONTENT_OWNED_DATA& record : content_.ListContent(kXuid, kSavedGameContent)) {
+    names.emplace_back(record.file_name_text());
+    EXPECT_EQ(record.device_id, 1u);
+    EXPECT_EQ(record.content_type, kSavedGameContent);
+    EXPECT_EQ(record.title_id, title_.kTitleId);
+    EXPECT_TRUE(names.back() != "none" || record.display_name_text() == u"none");
+    EXPECT_TRUE(names.back() == "whole" || content_.DeleteContent(kXuid, record) == 0u);
+  }
+  EXPECT_THAT(names, ::testing::UnorderedElementsAre("whole", "short", "zeros", "none", "copy"));
+  EXPECT_EQ(ReadText(saves / "whole/score"), "whole");
+  EXPECT_EQ(content_.ListContent(kXuid, kSavedGameContent).size(), 1u);
+}
+
+TEST_F(ContentManagerTest, APackageThatWasGivenToAnotherOwnerIsTheirs) {
+  Save(Record("a", kSavedGameContent, kCallersXuid));
+  create_directories(title_.user_data() / "00000000000000CD");
+  copy(folder_, title_.user_data() / "00000000000000CD/4F560001",
+       std::filesystem::copy_options::recursive);
+  const auto listed = content_.ListContent(0xCD, kSavedGameContent);
+  ASSERT_EQ(listed.size(), 1u);
+  EXPECT_EQ(content_.DeleteContent(0xCD, listed[0]), 0u);
+  EXPECT_TRUE(content_.ContentExists(kXuid, Record("a")));
 }
 
 TEST_F(ContentManagerTest, OpensClosesAndDeletesWhateverTheCase) {
@@ -167,6 +204,60 @@ TEST_F(ContentManagerTest, StaysInsideItsRootWhateverAHeaderSays) {
     }
   }
   EXPECT_EQ(ReadText(marker), "untouched");
+}
+
+TEST_F(ContentManagerTest, ChangesNothingToWhichALinkInItsRootLeads) {
+  const std::filesystem::path elsewhere = title_.user_data().parent_path() / "elsewhere";
+  create_directories(elsewhere / "folder");
+  WriteText(elsewhere / "file", "untouched");
+  Save(Record("a"));
+  const std::filesystem::path save = folder_ / "00000001/a";
+  create_symlink(elsewhere / "file", save / "file");
+  create_symlink(elsewhere / "new", save / "new");
+  create_symlink(elsewhere / "folder", save / "folder");
+  create_symlink(elsewhere / "file", save / "__thumbnail.png");
+  create_symlink(elsewhere / "folder", folder_ / "00000001/b");
+  remove(folder_ / "Headers/00000001/a.header");
+  create_symlink(elsewhere / "file", folder_ / "Headers/00000001/a.header");
+  WriteText(save / "own", "");
+  create_symlink("own", save / "inner");
+
+  ASSERT_EQ(content_.OpenContent("s", kXuid, Record("a")), 0u);
+  const auto open = [&](const std::string& path, filesystem::FileDisposition disposition) {
+    filesystem::File* file = nullptr;
+    filesystem::FileAction action;
+    const X_STATUS status = title_.file_system().OpenFile(nullptr, "s:\\" + path, disposition,
+                                                          0x40000000, false, true, &file, &action);
+    if (file) file->Destroy();
+    return status;
+  };
+  for (const char* path : {"file", "new", "folder\\x", "folder"}) {
+    SCOPED_TRACE(path);
+    EXPECT_FALSE(IsMounted(std::string("s:\\") + path));
+    EXPECT_NE(open(path, filesystem::FileDisposition::kOpen), X_STATUS_SUCCESS);
+    EXPECT_NE(open(path, filesystem::FileDisposition::kOverwriteIf), X_STATUS_SUCCESS);
+  }
+  EXPECT_EQ(open("inner", filesystem::FileDisposition::kOpen), X_STATUS_SUCCESS);
+  content_.CloseContent("s");
+
+  auto record = Record("a");
+  EXPECT_NE(content_.SetContentThumbnail(kXuid, record, std::vector<uint8_t>{1}), 0u);
+  EXPECT_NE(content_.WriteContentHeader(kXuid, record), 0u);
+  EXPECT_FALSE(content_.ContentExists(kXuid, Record("b")));
+  EXPECT_NE(content_.CreateContent("s", kXuid, Record("b")), 0u);
+  EXPECT_EQ(content_.ListContent(kXuid, kSavedGameContent).size(), 1u);
+  EXPECT_EQ(ReadText(elsewhere / "file"), "untouched");
+  EXPECT_TRUE(is_empty(elsewhere / "folder"));
+  EXPECT_FALSE(exists(elsewhere / "new"));
+}
+
+TEST_F(ContentManagerTest, ItsRootMayBeALink) {
+  const std::filesystem::path disk = title_.user_data().parent_path() / "disk";
+  create_directory(disk);
+  create_symlink(disk, title_.user_data());
+  Save(Record("a"));
+  EXPECT_TRUE(is_directory(disk / "00000000000000AB/4F560001/00000001/a"));
+  EXPECT_EQ(content_.ListContent(kXuid, kSavedGameContent).size(), 1u);
 }
 
 // Openers race with each other; a closer waits only for those who still use what they were given.

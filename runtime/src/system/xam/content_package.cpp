@@ -6,6 +6,7 @@
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/system/kernel_state.h>
+#include <orvane/system/xam/content_manager.h>
 #include <orvane/system/xfile.h>
 
 #include <atomic>
@@ -35,7 +36,9 @@ std::unique_ptr<ContentPackage> ContentPackage::Mount(KernelState* kernel_state,
   std::unique_ptr<ContentPackage> package(
       new ContentPackage(kernel_state, root_name, record, folder));
   filesystem::VirtualFileSystem& file_system = *kernel_state->file_system();
-  auto device = std::make_unique<filesystem::HostPathDevice>(package->device_path_, folder, false);
+  auto device = std::make_unique<filesystem::HostPathDevice>(
+      package->device_path_, folder, false, /*mods_path=*/"",
+      /*confined_to=*/kernel_state->content_manager()->root_path());
   if (!device->Initialize() || !file_system.RegisterDevice(std::move(device))) return nullptr;
   file_system.FindSymbolicLink(package->link(), &package->covered_target_);
   package->is_linked_ = file_system.RegisterSymbolicLink(package->link(), package->device_path_);

@@ -1,16 +1,13 @@
-#include <fmt/core.h>
 #include <orvane/core/cvar.h>
-#include <orvane/core/file_replacement.h>
 #include <orvane/core/log.h>
-#include <orvane/platform/filesystem.h>
 #include <orvane/platform/lossy_text.h>
 #include <orvane/system/kernel_state.h>
-#include <orvane/system/xam/content_manager.h>
 #include <orvane/system/xam/user_profile.h>
 #include <orvane/system/xam/xuid.h>
 
-#include <list>
 #include <span>
+
+#include "setting_files.h"
 
 ORVANE_CVAR(std::string, user_profile_name, "User", "Profile",
             "Local profile name used by titles and system-link");
@@ -97,24 +94,25 @@ void UserProfile::AddDefaultSettings() {
   for (const uint32_t id : kTitleSettings) AddSetting(std::make_unique<BinarySetting>(id));
 }
 
-void UserProfile::AddSettings(std::vector<std::unique_ptr<Setting>> settings) {
+bool UserProfile::AddSettings(std::vector<std::unique_ptr<Setting>> settings) {
   const std::lock_guard lock(mutex_);
-  std::set<uint32_t> ids_to_save;
+  SettingValues values;
   for (std::unique_ptr<Setting>& setting : settings) {
     Slot& slot = settings_by_id_[setting->id];
     slot = {.setting = std::move(setting)};
     if (!slot.setting->has_value || !slot.setting->is_title_specific()) continue;
     // Also when the save fails: the older file must not be loaded over the value.
     slot.loaded_title = kernel_state_->title_id();
-    ids_to_save.insert(slot.setting->id);
+    const std::vector<uint8_t> bytes = slot.setting->Serialize();
+    values[slot.setting->id].assign(bytes.begin(), bytes.end());
   }
-  if (!ids_to_save.empty()) SaveSettings(ids_to_save);
+  return values.empty() || SaveSettings(*kernel_state_->content_manager(), values);
 }
 
-void UserProfile::AddSetting(std::unique_ptr<Setting> setting) {
+bool UserProfile::AddSetting(std::unique_ptr<Setting> setting) {
   std::vector<std::unique_ptr<Setting>> settings;
   settings.push_back(std::move(setting));
-  AddSettings(std::move(settings));
+  return AddSettings(std::move(settings));
 }
 
 std::shared_ptr<const UserProfile::Setting> UserProfile::GetSetting(uint32_t id) {
@@ -123,43 +121,28 @@ std::shared_ptr<const UserProfile::Setting> UserProfile::GetSetting(uint32_t id)
   if (found == settings_by_id_.end()) return nullptr;
   Slot& slot = found->second;
   if (Setting::IsTitleSpecific(id) && slot.loaded_title != kernel_state_->title_id()) {
-    LoadSetting(slot);
+    LoadTitleSettings();
   }
   return slot.setting;
 }
 
-std::filesystem::path UserProfile::SettingPath(uint32_t id) const {
-  return filesystem::SpellAsOnDisk(kernel_state_->content_manager()->ResolveProfileSettingsPath() /
-                                   fmt::format("{:08X}", id));
-}
-
-void UserProfile::SaveSettings(const std::set<uint32_t>& ids) const {
-  std::error_code no_folder;
-  std::filesystem::create_directories(
-      kernel_state_->content_manager()->ResolveProfileSettingsPath(), no_folder);
-  const auto fail = [&](const FileReplacement& file) {
-    log::Error(log::sys_category(), "Could not save profile setting '{}': {}",
-               file.target().string(), no_folder ? no_folder.message() : file.error());
-  };
-  std::list<FileReplacement> files;
+// All at once, since another copy of the program may save the next ones at any time.
+void UserProfile::LoadTitleSettings() {
+  const uint32_t title_id = kernel_state_->title_id();
+  std::set<uint32_t> ids;
+  for (const auto& [id, slot] : settings_by_id_) {
+    if (Setting::IsTitleSpecific(id) && slot.loaded_title != title_id) ids.insert(id);
+  }
+  const SettingValues values = LoadSettings(*kernel_state_->content_manager(), ids);
   for (const uint32_t id : ids) {
-    const std::vector<uint8_t> bytes = settings_by_id_.at(id).setting->Serialize();
-    FileReplacement& file = files.emplace_back(SettingPath(id));
-    file.Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-    if (!file.Flush()) return fail(file);
+    const auto value = values.find(id);
+    if (value == values.end()) continue;
+    Slot& slot = settings_by_id_.at(id);
+    if (auto loaded = slot.setting->Deserialize({value->second.begin(), value->second.end()})) {
+      slot.setting = std::move(loaded);
+    }
+    slot.loaded_title = title_id;
   }
-  for (FileReplacement& file : files) {
-    if (!file.Commit()) fail(file);
-  }
-}
-
-void UserProfile::LoadSetting(Slot& slot) const {
-  const std::optional<std::string> bytes = ReadWholeFile(SettingPath(slot.setting->id));
-  if (!bytes) return;
-  if (auto loaded = slot.setting->Deserialize({bytes->begin(), bytes->end()})) {
-    slot.setting = std::move(loaded);
-  }
-  slot.loaded_title = kernel_state_->title_id();
 }
 
 }  // namespace orvane::system::xam

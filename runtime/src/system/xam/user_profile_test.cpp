@@ -100,5 +100,23 @@ TEST_F(UserProfileTest, KeepsATitlesSettingForTheNextRunOrAtLeastForThisOne) {
   EXPECT_THAT(ValueOf(next_run), ElementsAre(1, 2));
 }
 
+TEST_F(UserProfileTest, KeepsTheTitlesSettingsUnderAnotherName) {
+  testing::RunningTitle title;  // the player is "User" by now
+  const std::filesystem::path folders = title.user_data() / "4F560001/profile";
+  for (const char* name : {"Ann", "Annie", "Anna"}) {
+    create_directories(folders / name);
+    testing::WriteText(folders / name / "63E83FFF", name);
+  }
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (const char* name : {"Ann", "Anna"}) {
+    last_write_time(folders / name, now - std::chrono::hours(1));
+  }
+  UserProfile& profile = *title.state().user_profile();
+  EXPECT_THAT(ValueOf(profile), ElementsAre('A', 'n', 'n', 'i', 'e'));
+  Write(profile, {'n', 'e', 'w'});
+  EXPECT_EQ(testing::ReadText(folders / "Annie/63E83FFF"), "new");
+  EXPECT_FALSE(exists(folders / "User"));
+}
+
 }  // namespace
 }  // namespace orvane::system::xam

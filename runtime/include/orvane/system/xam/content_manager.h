@@ -1,13 +1,14 @@
 // The game's saved content: packages in folders of the host, below the content root.
 //
 //   XUID/TITLE/TYPE/name/                 the game's files, and __thumbnail.png
-//   XUID/TITLE/Headers/TYPE/name.header   the package's record; without it a package is not listed
+//   XUID/TITLE/Headers/TYPE/name.header   the package's record; without it the name has to do
 //   TITLE/profile/player/                 the profile's settings for that title
 //
 // The kernel state owns the one manager; any thread may call any operation. The XUID that they take
 // is the caller's, which counts unless the record names an owner. File names and root names may be
 // any bytes and compare without regard to ASCII case. A file name that the host could not have, or
-// that would lead elsewhere, names a package that does not exist and cannot be made.
+// that would lead elsewhere, names a package that does not exist and cannot be made. The same goes
+// for all that links have outside the content root: a save may come from anybody.
 #pragma once
 
 #include <orvane/core/x_status.h>
@@ -18,6 +19,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -37,15 +39,21 @@ class ContentManager {
   KernelState* kernel_state() const { return kernel_state_; }
   const std::filesystem::path& root_path() const { return root_path_; }
 
-  // Spelt as on the disk where they exist. Empty for a file name that cannot be.
+  // Spelt as on the disk where they exist. Empty for a file name that cannot be, and for what lies
+  // outside the root.
   std::filesystem::path ResolvePackageRoot(uint64_t xuid, uint32_t content_type,
                                            uint32_t title_id) const;
   std::filesystem::path ResolvePackagePath(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
   std::filesystem::path ResolvePackageHeaderPath(std::string_view file_name, uint64_t xuid,
                                                  uint32_t title_id, uint32_t content_type) const;
+  // Where the player last had the title's settings, under whatever name, unless there are some
+  // under the present one.
   std::filesystem::path ResolveProfileSettingsPath() const;
+  // Any path that begins with the root's.
+  std::filesystem::path Locate(const std::filesystem::path& path) const;
 
-  // The records as they are stored, in the host's order.
+  // In the host's order. Each record leads to its package, whatever the header says, or if there is
+  // none.
   std::vector<XCONTENT_OWNED_DATA> ListContent(uint64_t xuid, uint32_t content_type,
                                                uint32_t title_id = kRunningTitle) const;
   bool ContentExists(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
@@ -75,6 +83,10 @@ class ContentManager {
  private:
   using Packages = std::vector<std::unique_ptr<ContentPackage>>;
 
+  std::filesystem::path Child(const std::filesystem::path& folder, std::string_view name,
+                              std::string_view extension = {}) const;
+  XCONTENT_OWNED_DATA RecordOfFolder(const std::string& name, uint64_t xuid, uint32_t content_type,
+                                     uint32_t title_id) const;
   uint32_t ResolveTitleId(uint32_t title_id) const;
   std::filesystem::path TitleFolder(uint64_t xuid, uint32_t title_id) const;
   std::filesystem::path HeaderPathOf(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;

@@ -8,7 +8,6 @@
 #include <orvane/system/xam/user_data.h>
 
 #include <cstdint>
-#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -104,11 +103,10 @@ class UserProfile {
   uint64_t xuid() const { return xuid_; }
   const std::string& name() const { return name_; }  // valid UTF-8, never empty
 
-  // Take the places of the settings with their ids. A title's own are saved at once; when that
-  // fails, the log says so and the values hold for this run. Games spread one block of data over
-  // several settings, so when one cannot be written the files of all stay as they were.
-  void AddSettings(std::vector<std::unique_ptr<Setting>> settings);
-  void AddSetting(std::unique_ptr<Setting> setting);
+  // Take the places of the settings with their ids. A title's own are saved at once, all of them or
+  // none; false when that fails, and then the values hold for this run only.
+  bool AddSettings(std::vector<std::unique_ptr<Setting>> settings);
+  bool AddSetting(std::unique_ptr<Setting> setting);
   // Null for an id that was never added. A title's own is read from its file first, if need be.
   std::shared_ptr<const Setting> GetSetting(uint32_t id);
 
@@ -119,9 +117,7 @@ class UserProfile {
   };
 
   void AddDefaultSettings();
-  std::filesystem::path SettingPath(uint32_t id) const;
-  void SaveSettings(const std::set<uint32_t>& ids) const;
-  void LoadSetting(Slot& slot) const;
+  void LoadTitleSettings();
 
   const uint64_t xuid_;
   const std::string name_;

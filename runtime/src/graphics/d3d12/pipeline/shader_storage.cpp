@@ -1,11 +1,14 @@
 #include "shader_storage.h"
 
+#include <compat/folder_lock.h>
 #include <dxbc.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/copy_and_swap.h>
 #include <orvane/platform/filesystem.h>
 
+#include <algorithm>
 #include <array>
+#include <iterator>
 #include <string>
 #include <utility>
 
@@ -48,11 +51,6 @@ void Append(std::string& bytes, const T& value) {
   bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-// A failure shows as a damaged record, which the next run cuts off.
-void WriteAtOnce(FILE* file, std::string_view bytes) {
-  std::fwrite(bytes.data(), 1, bytes.size(), file);
-}
-
 uint64_t SizeOf(FILE* file) {
   filesystem::Seek(file, 0, SEEK_END);
   return static_cast<uint64_t>(std::max<int64_t>(filesystem::Tell(file), 0));
@@ -64,13 +62,24 @@ void CutOff(FILE* file, uint64_t length) {
   filesystem::TruncateStdioFile(file, length);
 }
 
+// All of the records or none: whatever follows half a record is lost. A file that has been empty,
+// as on a full disk, gets its header first.
+template <typename Header>
+bool AppendRecords(FILE* file, const Header& header, std::string records) {
+  const uint64_t size = SizeOf(file);
+  if (size == 0) records.insert(0, reinterpret_cast<const char*>(&header), sizeof header);
+  if (std::fwrite(records.data(), 1, records.size(), file) == records.size()) return true;
+  CutOff(file, size);
+  return false;
+}
+
 // Goes to the first record. False when the file had another header, and has only this one now.
 template <typename Header>
 bool ExpectHeader(FILE* file, const Header& expected) {
   Header found;
   if (filesystem::Seek(file, 0, SEEK_SET) && Read(file, found) && found == expected) return true;
   CutOff(file, 0);
-  std::fwrite(&expected, sizeof expected, 1, file);
+  AppendRecords(file, expected, "");
   return false;
 }
 
@@ -110,11 +119,13 @@ bool ShaderStorage::Open(const std::filesystem::path& cache_root, uint32_t title
   if (!shader_file_) return false;
   pipeline_file_ = std::move(pipelines);
   uses_interlock_ = uses_interlock;
+  folder_ = folder;
   ++epoch_;
   return true;
 }
 
 std::vector<PipelineDescription> ShaderStorage::ReadPipelines() {
+  const compat::FolderLock lock(folder_);
   FILE* const file = pipeline_file_.get();
   const auto header = PipelineFileHeader(uses_interlock_);
   if (!ExpectHeader(file, header)) return {};
@@ -129,6 +140,7 @@ std::vector<PipelineDescription> ShaderStorage::ReadPipelines() {
 }
 
 std::optional<std::vector<Shader*>> ShaderStorage::ReadShaders(const LoadShader& load) {
+  const compat::FolderLock lock(folder_);
   FILE* const file = shader_file_.get();
   const uint64_t size = SizeOf(file);
   if (!ExpectHeader(file, kShaderFileHeader)) return std::nullopt;
@@ -195,22 +207,26 @@ void ShaderStorage::Add(const PipelineDescription& description) {
 void ShaderStorage::RequestFlush() {
   if (!needs_flush_.exchange(false)) return;
   std::lock_guard guard(lock_);
-  queued_.wants_flush = true;
+  wants_flush_ = true;
   has_work_.notify_one();
 }
 
 void ShaderStorage::StorageWriteThread() {
-  while (true) {
+  Additions unsaved;
+  for (bool is_last = false; !is_last;) {
     std::unique_lock guard(lock_);
-    has_work_.wait(guard, [this] { return queued_.wants_flush || !is_writing_; });
-    if (queued_.empty()) return;
-    const Additions additions = std::exchange(queued_, {});
+    has_work_.wait(guard, [this] { return wants_flush_ || !is_writing_; });
+    wants_flush_ = false;
+    is_last = !is_writing_;
+    const Additions added = std::exchange(queued_, {});
     guard.unlock();
-    Write(additions);
+    std::ranges::copy(added.shaders, std::back_inserter(unsaved.shaders));
+    std::ranges::copy(added.pipelines, std::back_inserter(unsaved.pipelines));
+    Write(unsaved);
   }
 }
 
-void ShaderStorage::Write(const Additions& additions) const {
+void ShaderStorage::Write(Additions& additions) const {
   std::string shaders, pipelines;
   for (const Shader* shader : additions.shaders) {
     const std::span<const uint32_t> words = shader->ucode_dwords();
@@ -223,8 +239,14 @@ void ShaderStorage::Write(const Additions& additions) const {
   for (const PipelineDescription& description : additions.pipelines) {
     Append(pipelines, StoredPipelineDescription{description.hash(), description});
   }
-  WriteAtOnce(shader_file_.get(), shaders);
-  WriteAtOnce(pipeline_file_.get(), pipelines);
+  const compat::FolderLock lock(folder_);
+  if (AppendRecords(shader_file_.get(), kShaderFileHeader, std::move(shaders))) {
+    additions.shaders.clear();
+  }
+  if (AppendRecords(pipeline_file_.get(), PipelineFileHeader(uses_interlock_),
+                    std::move(pipelines))) {
+    additions.pipelines.clear();
+  }
 }
 
 }  // namespace orvane::graphics::d3d12

@@ -5,7 +5,7 @@
 //   TITLE.PATH.d3d12.xpso    "BRPS", "DXRT" or "DXRO", version; then: hash, PipelineDescription
 //
 // A file with another header is begun again. One with a damaged record is cut off before it. The
-// title may run twice at a time: records are appended whole.
+// title may run twice at a time, so all of this happens under the folder's lock.
 //
 // The pipeline cache owns the storage, and opens, reads and closes it on "GPU Commands". Any thread
 // may add to it; "D3D12 Storage writer" does the writing.
@@ -60,18 +60,17 @@ class ShaderStorage {
   using File = std::unique_ptr<FILE, CloseFile>;
 
   struct Additions {
-    bool empty() const { return shaders.empty() && pipelines.empty() && !wants_flush; }
-
     std::vector<const Shader*> shaders;
     std::vector<PipelineDescription> pipelines;
-    bool wants_flush = false;
   };
 
   // False for a shader that the file has. Else it counts as being there from now on.
   bool Claim(Shader& shader) const;
   void StorageWriteThread();
-  void Write(const Additions& additions) const;
+  // Leaves what there is no room for.
+  void Write(Additions& additions) const;
 
+  std::filesystem::path folder_;
   // The writer's alone while there is one.
   File shader_file_;
   File pipeline_file_;
@@ -85,6 +84,7 @@ class ShaderStorage {
   uint32_t epoch_ = 0;  // counts the openings of the shader file
   std::unordered_set<uint64_t> stored_pipelines_;
   Additions queued_;
+  bool wants_flush_ = false;
 };
 
 }  // namespace orvane::graphics::d3d12

@@ -11,6 +11,7 @@
 
 #include "testing/cache_fixture.h"
 #include "testing/captured_log.h"
+#include "testing/hardships.h"
 #include "testing/long_tests.h"
 #include "testing/temp_folder.h"
 
@@ -203,6 +204,41 @@ TEST_F(ShaderStorageTest, TwoRunsAtOnceTearNoRecordOfEachOther) {
   title_.Stop();
   other.Stop();
   EXPECT_EQ(title_.Start(), (Counts{2 * kEach + 1, 2 * kEach}));
+}
+
+TEST_F(ShaderStorageTest, RunsThatBeginMeanwhileCutNothingOff) {
+  constexpr uint32_t kCount = 600;
+  title_.Start();
+  std::atomic<bool> is_done = false;
+  std::jthread others([&] {
+    while (!is_done) Title(folder_.path()).Play(0);
+  });
+  for (uint32_t i = 0; i < kCount; ++i) {
+    title_.Configure(i);
+    title_.cache->EndSubmission();
+  }
+  title_.Stop();
+  is_done = true;
+  others.join();
+  EXPECT_EQ(title_.Start(), (Counts{kCount + 1, kCount}));
+}
+
+TEST_F(ShaderStorageTest, WhatComesAfterAFullDiskIsKept) {
+  for (const size_t room : {0, 5, 500}) {  // for nothing, for half a header, for a few records
+    SCOPED_TRACE(room);
+    std::filesystem::remove_all(folder_ / "shaders");
+    {
+      const testing::FullDisk disk(room);
+      title_.Start();
+      for (uint32_t i = 0; i < 10; ++i) title_.Configure(i);
+      title_.cache->EndSubmission();
+      std::this_thread::sleep_for(50ms);
+    }
+    for (uint32_t i = 10; i < 13; ++i) title_.Configure(i);
+    title_.Stop();
+    EXPECT_EQ(title_.Start(), (Counts{14, 13}));
+    title_.Stop();
+  }
 }
 
 TEST_F(ShaderStorageTest, WithoutItsFilesTheCacheGoesOn) {

@@ -38,8 +38,8 @@ X_RESULT CheckRootName(const std::string& root_name) {
   return is_link && !Content().IsRootOpen(root_name) ? X_ERROR_ALREADY_EXISTS : X_ERROR_SUCCESS;
 }
 
-// A thumbnail, or a disk that was full, may have left a package without one. It would never be
-// listed if the game went on saving into it.
+// A thumbnail, or a disk that was full, may have left a package without one. Without it the game's
+// own name for the package is lost.
 bool NeedsHeader(const Request& request, Disposition disposition) {
   return disposition == Disposition::kCreated ||
          (request.mode == CreateMode::kOpenAlways &&
@@ -50,7 +50,7 @@ bool NeedsHeader(const Request& request, Disposition disposition) {
 void WriteHeader(const Request& request) {
   XCONTENT_OWNED_DATA header = request.record;
   if (const X_RESULT error = Content().WriteContentHeader(request.xuid, header)) {
-    log::Error(krnl_category(), "SaveOpen: cannot write the header of '{}' ({}); it is not listed",
+    log::Error(krnl_category(), "SaveOpen: cannot write the header of '{}' ({})",
                header.file_name_text(), error);
   }
 }

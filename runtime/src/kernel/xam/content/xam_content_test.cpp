@@ -147,9 +147,9 @@ TEST_F(XamContent, HostileNamesChangeNothing) {
   // The header of a save that somebody has passed on
   std::string header = ReadText(HeaderOf("kept"));
   WriteText(HeaderOf("kept"), header.replace(8, 2, "\xD8\x01").replace(264, 13, "../../../../x"));
-  EXPECT_THAT(List(1), ElementsAre("../../../../x"));
+  EXPECT_THAT(List(1), ElementsAre("kept"));
   WriteText(HeaderOf("kept"), header.substr(0, 100));
-  EXPECT_THAT(List(1), ElementsAre());
+  EXPECT_THAT(List(1), ElementsAre("kept"));
 }
 
 TEST_F(XamContent, ASaveWhoseHeaderCannotBeWrittenIsOpenAllTheSame) {
@@ -167,9 +167,10 @@ TEST_F(XamContent, ASaveThatLacksAHeaderGetsItWhenItMayBeCreated) {
   EXPECT_EQ(Call(__imp__XamContentSetThumbnail, 0, record, picture, 7), 0u);
   EXPECT_EQ(Create("save", record, 3), Created(0, 2));
   CloseRoot("save");
-  EXPECT_THAT(List(1), ElementsAre());
-  EXPECT_EQ(Create("save", record, 4), Created(0, 2));
   EXPECT_THAT(List(1), ElementsAre("save"));
+  EXPECT_FALSE(std::filesystem::exists(HeaderOf("save")));
+  EXPECT_EQ(Create("save", record, 4), Created(0, 2));
+  EXPECT_TRUE(std::filesystem::exists(HeaderOf("save")));
 }
 
 TEST_F(XamContent, OverlappedCallsCompleteLater) {

@@ -1,10 +1,10 @@
+#include <compat/folder_lock.h>
 #include <fmt/core.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 #include <orvane/core/toml_file.h>
 #include <orvane/kernel/xam/achievements.h>
 #include <orvane/platform/clock.h>
-#include <orvane/platform/filesystem.h>
 #include <orvane/platform/lossy_text.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/content_manager.h>
@@ -37,6 +37,9 @@ class AchievementStore {
 
   // What cannot be saved is not unlocked, so that the game's next attempt tries again.
   bool Unlock(uint32_t id) {
+    if (unlock_times_.contains(id) || !MakeFolder()) return false;
+    const compat::FolderLock lock(path_.parent_path());
+    Load();  // another copy of the program may have unlocked some
     const auto now = static_cast<int64_t>(Clock::QueryHostSystemTime());
     if (!unlock_times_.try_emplace(id, now).second) return false;
     if (Save()) return true;
@@ -62,14 +65,16 @@ class AchievementStore {
     }
   }
 
-  bool Save() {
+  bool MakeFolder() const {
     std::error_code no_folder;
     std::filesystem::create_directories(path_.parent_path(), no_folder);
-    if (no_folder) {
-      log::Error(log::krnl_category(), "Could not create achievement directory '{}': {}",
-                 path_.parent_path().string(), no_folder.message());
-      return false;
-    }
+    if (!no_folder) return true;
+    log::Error(log::krnl_category(), "Could not create achievement directory '{}': {}",
+               path_.parent_path().string(), no_folder.message());
+    return false;
+  }
+
+  bool Save() {
     toml::array unlocks;
     for (const auto& [id, time] : unlock_times_) {
       unlocks.push_back(toml::table{{"id", id}, {"unlocked_at_filetime", time}});
@@ -121,8 +126,9 @@ std::optional<AchievementMetadata> FindAchievement(const util::XdbfReader& datab
 
 std::filesystem::path AchievementStorePath(const system::KernelState& kernel_state, uint64_t xuid,
                                            uint32_t title_id) {
-  return filesystem::SpellAsOnDisk(kernel_state.content_manager()->root_path() / "achievements" /
-                                   Hex64(xuid) / fmt::format("{:08X}.toml", title_id));
+  const system::xam::ContentManager& content = *kernel_state.content_manager();
+  return content.Locate(content.root_path() / "achievements" / Hex64(xuid) /
+                        fmt::format("{:08X}.toml", title_id));
 }
 
 bool UnlockAchievement(system::KernelState* kernel_state, uint32_t user_index,

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "lan_database.h"
+#include "record_files.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
 #include "testing/running_title.h"
@@ -26,6 +27,7 @@ using Files = std::map<std::filesystem::path, std::string>;
 
 constexpr size_t kValueSize = 20'000;  // more than one write
 constexpr uint16_t kAchievementCount = 250;
+constexpr uint32_t kBlock[] = {0x63E83FFD, 0x63E83FFE, 0x63E83FFF};
 
 image_builder::TitleDatabase ManyAchievements() {
   image_builder::TitleDatabase database;
@@ -56,6 +58,37 @@ class DurabilityTest : public ::testing::Test {
     }
     return files;
   }
+  // Another process saves one number after the other, up to the last one, and is killed somewhere
+  // in the passes that follow the first, however fast this machine is.
+  void SaveUntilKilled(uint8_t last, const std::function<void(uint8_t)>& save) {
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const auto start = std::chrono::steady_clock::now();
+    const pid_t child = fork();
+    if (child == 0) {
+      for (uint8_t number = 0; number < last; ++number) {
+        save(number);
+        if (number == 0) close(ready[1]);
+      }
+      _exit(0);
+    }
+    close(ready[1]);
+    char nothing;
+    ASSERT_EQ(read(ready[0], &nothing, 1), 0);
+    close(ready[0]);
+    std::this_thread::sleep_for((std::chrono::steady_clock::now() - start) * (random_() % 200) /
+                                100);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+  }
+  void SaveBlock(uint8_t number) {
+    std::vector<std::unique_ptr<UserProfile::Setting>> settings;
+    for (const uint32_t id : kBlock) {
+      settings.push_back(
+          std::make_unique<UserProfile::BinarySetting>(id, std::vector<uint8_t>(1000, number)));
+    }
+    title_.state().user_profile()->AddSettings(std::move(settings));
+  }
   // Files cannot grow beyond 50 bytes meanwhile.
   static void WithTightDisk(const std::function<void()>& save) {
     rlimit usual;
@@ -83,32 +116,13 @@ class DurabilityTest : public ::testing::Test {
   ContentManager& content_ = *title_.state().content_manager();
   LanDatabase database_{title_.state()};
   const std::filesystem::path folder_ = title_.user_data().parent_path();
+  std::mt19937 random_{1};
 };
 
 TEST_F(DurabilityTest, EveryFileIsWholeAfterAKill) {
-  std::mt19937 random(1);
   for (int round = testing::Rounds(20, 1000); round != 0; --round) {
-    int ready[2];
-    ASSERT_EQ(pipe(ready), 0);
-    const auto start = std::chrono::steady_clock::now();
-    const pid_t child = fork();
-    if (child == 0) {
-      for (uint8_t number = 0; number < kAchievementCount; ++number) {
-        SaveEverything(number);
-        if (number == 0) close(ready[1]);
-      }
-      _exit(0);
-    }
-    close(ready[1]);
-    char nothing;
-    ASSERT_EQ(read(ready[0], &nothing, 1), 0);
-    close(ready[0]);
-    // Somewhere in the next passes, however fast this machine is.
-    std::this_thread::sleep_for((std::chrono::steady_clock::now() - start) * (random() % 200) /
-                                100);
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
-
+    ASSERT_NO_FATAL_FAILURE(
+        SaveUntilKilled(kAchievementCount, [&](uint8_t number) { SaveEverything(number); }));
     Files files = ReadEverything();
     std::erase_if(files, [](const auto& file) { return file.first.extension() == ".tmp"; });
     ASSERT_GE(files.size(), 6u);
@@ -117,6 +131,42 @@ TEST_F(DurabilityTest, EveryFileIsWholeAfterAKill) {
     remove_all(folder_ / "replays");
     remove_all(folder_ / "user/achievements");  // or there is soon nothing left to unlock
   }
+}
+
+TEST_F(DurabilityTest, SettingsOfOneBlockAreAllOfOneSaveAfterAKill) {
+  for (int round = testing::Rounds(30, 300); round != 0; --round) {
+    ASSERT_NO_FATAL_FAILURE(SaveUntilKilled(UINT8_MAX, [&](uint8_t number) { SaveBlock(number); }));
+    UserProfile next_run;
+    next_run.set_kernel_state(&title_.state());
+    const auto value = [&](uint32_t id) { return next_run.GetSetting(id)->Serialize(); };
+    ASSERT_EQ(value(kBlock[0]).size(), 1000u);
+    for (const uint32_t id : kBlock) {
+      ASSERT_EQ(value(id), value(kBlock[0])) << round;
+      // For programs that know nothing of blocks
+      const auto file = title_.user_data() / "4F560001/profile/User" / Hex32(id);
+      ASSERT_EQ(static_cast<uint8_t>(ReadText(file).at(0)), value(id)[0]) << round;
+    }
+  }
+}
+
+TEST_F(DurabilityTest, CopiesOfTheProgramLoseNoneOfEachOthersAchievements) {
+  std::vector<pid_t> copies;
+  for (uint16_t first : {0, 1}) {
+    copies.push_back(fork());
+    if (copies.back() != 0) continue;
+    for (uint16_t id = first; id < kAchievementCount; id += 2) {
+      UnlockAchievement(&title_.state(), 0, id);
+    }
+    _exit(0);
+  }
+  for (const pid_t copy : copies) waitpid(copy, nullptr, 0);
+  int count = 0;
+  for (uint16_t id = 0; id < kAchievementCount; ++id) {
+    count += QueryAchievementUnlock(&title_.state(), title_.state().user_profile()->xuid(),
+                                    title_.kTitleId, id)
+                 .has_value();
+  }
+  EXPECT_EQ(count, kAchievementCount);
 }
 
 TEST_F(DurabilityTest, AWriteThatFailsHalfwayLosesNothingAndIsReported) {

@@ -145,7 +145,7 @@ u32 XamUserWriteProfileSettings_entry(u32 /*title_id*/, u32 user_index, u32 coun
   for (u32 i = 0; i < count; ++i) {
     if (!ReadNewSetting(records.get()[i], i, settings)) result = X_ERROR_INVALID_PARAMETER;
   }
-  Profile().AddSettings(std::move(settings));
+  if (!Profile().AddSettings(std::move(settings))) result = X_ERROR_ACCESS_DENIED;
   return Deliver(result, overlapped);
 }
 ORVANE_EXPORT(XamUserWriteProfileSettings);

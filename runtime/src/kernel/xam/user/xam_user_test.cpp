@@ -113,6 +113,14 @@ TEST_F(XamUser, SettingsComeBackAsWritten) {
   EXPECT_EQ(out.Word(44), out + 168);
 }
 
+TEST_F(XamUser, SettingsThatCannotBeSavedAreReportedAndHold) {
+  WriteText(title_.user_data(), "no folder");
+  const GuestBlock value("0123456789"), id{kTitleSetting}, size{1048}, out;
+  EXPECT_EQ(Write(kTitleSetting, 6, 10, value), 5u);
+  EXPECT_EQ(Call(__imp__XamUserReadProfileSettings, 0, 0, 0, 0, 1, id, size, out, 0), 0u);
+  EXPECT_EQ(out.At(48).Text(), "0123456789");
+}
+
 TEST_F(XamUser, AValueThatIsTooLongIsLeftOut) {
   const GuestBlock value("0123456789"), ids{0x60040001, 0x60040002}, size{96}, out;
   Write(0x60040001, 6, 9, value);

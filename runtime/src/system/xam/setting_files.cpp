@@ -1,0 +1,113 @@
+#include "setting_files.h"
+
+#include <compat/folder_lock.h>
+#include <fmt/core.h>
+#include <orvane/core/byte_reader.h>
+#include <orvane/core/file_replacement.h>
+#include <orvane/core/log.h>
+#include <orvane/system/xam/content_manager.h>
+
+#include <system_error>
+
+namespace orvane::system::xam {
+namespace {
+
+constexpr const char* kUnfinishedName = "unfinished";
+
+// Before the bytes of each setting in the unfinished save
+struct SettingHeader {
+  be_u32 id;
+  be_u32 size;
+};
+
+class SettingFolder {
+ public:
+  SettingFolder(const ContentManager& content, std::filesystem::path path)
+      : content_(content), path_(std::move(path)), lock_(path_) {}
+
+  std::optional<std::string> Read(uint32_t id) const {
+    return ReadWholeFile(content_.Locate(path_ / fmt::format("{:08X}", id)));
+  }
+
+  SettingValues ReadUnfinished() const {
+    const std::string bytes = ReadWholeFile(unfinished()).value_or("");
+    const ByteReader reader(bytes.data(), bytes.size());
+    SettingValues values;
+    for (size_t at = 0; const auto header = reader.Read<SettingHeader>(at);) {
+      at += sizeof *header;
+      if (header->size > bytes.size() - at) break;
+      values[header->id] = bytes.substr(at, header->size);
+      at += header->size;
+    }
+    return values;
+  }
+
+  bool WriteUnfinished(const SettingValues& values) const {
+    std::string bytes;
+    for (const auto& [id, value] : values) {
+      const SettingHeader header = {id, static_cast<uint32_t>(value.size())};
+      bytes.append(reinterpret_cast<const char*>(&header), sizeof header) += value;
+    }
+    return Write(unfinished(), bytes);
+  }
+
+  // What cannot be written stays unfinished.
+  bool Finish(const SettingValues& values) const {
+    for (const auto& [id, value] : values) {
+      if (!Write(content_.Locate(path_ / fmt::format("{:08X}", id)), value)) return false;
+    }
+    std::error_code ignored;
+    std::filesystem::remove(unfinished(), ignored);
+    return true;
+  }
+
+ private:
+  std::filesystem::path unfinished() const { return content_.Locate(path_ / kUnfinishedName); }
+
+  bool Write(const std::filesystem::path& path, std::string_view bytes) const {
+    FileReplacement file(path);
+    file.Write(bytes);
+    if (file.Commit()) return true;
+    log::Error(log::sys_category(), "Could not save profile setting '{}': {}", path.string(),
+               file.error());
+    return false;
+  }
+
+  const ContentManager& content_;
+  const std::filesystem::path path_;
+  const compat::FolderLock lock_;
+};
+
+}  // namespace
+
+SettingValues LoadSettings(const ContentManager& content, const std::set<uint32_t>& ids) {
+  const SettingFolder folder(content, content.ResolveProfileSettingsPath());
+  SettingValues values = folder.ReadUnfinished();
+  if (!values.empty()) folder.Finish(values);
+  for (const uint32_t id : ids) {
+    if (values.contains(id)) continue;
+    if (std::optional<std::string> bytes = folder.Read(id)) values[id] = std::move(*bytes);
+  }
+  return values;
+}
+
+bool SaveSettings(const ContentManager& content, const SettingValues& new_values) {
+  const std::filesystem::path path = content.ResolveProfileSettingsPath();
+  std::error_code no_folder;
+  std::filesystem::create_directories(path, no_folder);
+  if (no_folder) {
+    log::Error(log::sys_category(), "Could not create the folder of profile settings '{}': {}",
+               path.string(), no_folder.message());
+    return false;
+  }
+  const SettingFolder folder(content, path);
+  SettingValues values = folder.ReadUnfinished();
+  const bool is_one_file = values.empty() && new_values.size() == 1;
+  for (const auto& [id, value] : new_values) values[id] = value;
+  if (is_one_file) return folder.Finish(values);
+  if (!folder.WriteUnfinished(values)) return false;
+  folder.Finish(values);
+  return true;
+}
+
+}  // namespace orvane::system::xam
