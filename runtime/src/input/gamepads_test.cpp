@@ -151,6 +151,17 @@ TEST_P(GamepadsTest, TheGameHearsNothingWhileTheSystemAsksItsUser) {
   EXPECT_EQ(press(true), std::pair(0x1000, 0));
 }
 
+TEST_P(GamepadsTest, KeysAndTheSilentPadAreNoGamepads) {
+  cvar::SetFlagByName("mnk_mode", "true");
+  {
+    const VirtualPad pad;
+    Poll(0);
+    EXPECT_TRUE(game_.input().HasGamepad());
+  }
+  EXPECT_EQ(Poll(0), 0u);
+  EXPECT_FALSE(game_.input().HasGamepad());
+}
+
 TEST_P(GamepadsTest, GuideNeedsItsSetting) {
   for (const bool is_allowed : {false, true}) {
     cvars::guide_button() = is_allowed;
