@@ -94,6 +94,26 @@ TEST_F(MenuOverTheSample, IsPresentedWithTwoRowsOfTabsOrOne) {
   }
 }
 
+TEST_F(MenuOverTheSample, TheFrameCounterNeedsNoMenu) {
+  constexpr uint32_t kLabel = 0xFF6B1A;
+  program_.Stay();
+  WriteText(program_ / "script", "");
+  program_.Start({.environment = "VEYRA_PAD_SCRIPT=script",
+                  .arguments = "--input_backend xinput --veyra_show_game_fps"});
+  ASSERT_TRUE(program_.AwaitLog("Staying: "));
+  EXPECT_TRUE(program_.RunUntil([&] {
+    const compat::Image picture = Look();
+    for (uint32_t y = 20; y < 40; ++y) {
+      for (uint32_t x = 24; x < 60; ++x) {
+        if (Shows(picture, {"label", x, y, kLabel})) return true;
+      }
+    }
+    return false;
+  }));
+  std::ofstream(program_ / "script", std::ios::app) << "press 4\npress 6\n";  // back and start
+  EXPECT_TRUE(program_.AwaitLog("Staying: player 1 holds the buttons 0030"));
+}
+
 TEST_F(MenuOverTheSample, HidesThePadFromTheGame) {
   Start("press 2\nmove 0 4660\n");
   ASSERT_EQ(program_.Wait(), 0);
