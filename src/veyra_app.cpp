@@ -100,18 +100,23 @@ std::optional<orvane::PathConfig> VeyraApp::OnFinalizePaths(const orvane::PathCo
 
 void VeyraApp::OnPostSetup() {
   InstallNativeOptionsPatch(game_data_root());
+  const bool can_draw = graphics_system() && imgui_drawer();
   if (orvane::cvar::GetFlagValue("veyra_legacy_overlay") != "true" && !modes_.open_menu) {
     if (modes_.autopilot && input_system()) InstallAutopilot();
     log::Info(log::core_category(),
               "Dedicated launcher active; legacy in-game settings overlay is disabled");
+    // It also draws the frame counter. Without its filters nothing opens it.
+    if (can_draw && GetBoolFlag("veyra_show_game_fps")) CreateMenu();
     return;
   }
-  if (!graphics_system() || !imgui_drawer()) {
+  if (!can_draw) {
     log::Warn(log::core_category(),
               "ImGui launcher is unavailable because presentation was not initialized");
     return;
   }
   CreateMenu();
+  log::Info(log::core_category(),
+            "Controller launcher initialized through the OrvaneKit Dear ImGui host overlay");
   if (modes_.open_menu) {
     X_INPUT_STATE shortcut{};
     shortcut.gamepad.buttons =
@@ -135,9 +140,9 @@ void VeyraApp::CreateMenu() {
       if (menu_) menu_->ApplyWindowFullscreen(fullscreen);
     });
   };
-  menu_ =
-      std::make_unique<NativeGameMenu>(imgui_drawer(), window(), graphics_system(), config_path(),
-                                       user_data_root(), request_open, set_fullscreen);
+  menu_ = std::make_unique<NativeGameMenu>(imgui_drawer(), window(), graphics_system(),
+                                           input_system(), config_path(), user_data_root(),
+                                           request_open, set_fullscreen);
   log::Info(log::core_category(),
             "Controller launcher initialized through the OrvaneKit Dear ImGui host overlay");
 }

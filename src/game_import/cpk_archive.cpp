@@ -51,19 +51,43 @@ std::optional<std::vector<uint8_t>> ReadCpkChunk(std::istream& archive, std::str
   return table;
 }
 
-std::optional<CpkEntry> EntryOf(const UtfRow& row, const Layout& layout) {
+// Its offset is still the table's.
+std::optional<CpkEntry> EntryOf(const UtfRow& row) {
   const uint64_t stored_size = GetUtfUnsigned(row, "FileSize").value_or(0);
-  const std::optional<uint64_t> offset =
-      ResolveCpkDataOffset(GetUtfUnsigned(row, "FileOffset").value_or(0), layout.content_offset,
-                           layout.toc_offset, layout.archive_size, stored_size);
-  if (stored_size == 0 || !offset) return std::nullopt;
+  if (stored_size == 0) return std::nullopt;
   std::optional<std::u16string> path = MakeEntryPath(GetUtfString(row, "DirName").value_or(""),
                                                      GetUtfString(row, "FileName").value_or(""));
   if (!path) return std::nullopt;
   return CpkEntry{.path = std::move(*path),
-                  .offset = *offset,
+                  .offset = GetUtfUnsigned(row, "FileOffset").value_or(0),
                   .stored_size = stored_size,
                   .extracted_size = GetUtfUnsigned(row, "ExtractSize").value_or(stored_size)};
+}
+
+// Turns the table's offsets into the archive's. Returns what is wrong with them, or an empty text.
+std::u16string PlaceEntries(std::vector<CpkEntry>& entries, const Layout& layout) {
+  std::vector<std::pair<uint64_t, uint64_t>> spans;  // where each begins and ends
+  for (const CpkEntry& entry : entries) {
+    const uint64_t end = entry.offset + entry.stored_size;
+    spans.emplace_back(entry.offset, end < entry.offset ? UINT64_MAX : end);
+  }
+  std::ranges::sort(spans);
+  const auto overlap = [](const auto& a, const auto& b) { return b.first < a.second; };
+  if (std::ranges::adjacent_find(spans, overlap) != spans.end())
+    return u"Files in the CPK archive overlap";
+
+  // Archives differ in what their offsets count from, but the first file begins the content.
+  const uint64_t first = spans.front().first, size = spans.back().second - first;
+  const bool begins_content = first == 0 || first == layout.content_offset ||
+                              layout.toc_offset + first == layout.content_offset;
+  const std::optional<uint64_t> place =
+      begins_content ? layout.content_offset
+                     : ResolveCpkDataOffset(first, layout.content_offset, layout.toc_offset,
+                                            layout.archive_size, size);
+  if (!place || *place > layout.archive_size || size > layout.archive_size - *place)
+    return u"The CPK archive is cut off";
+  for (CpkEntry& entry : entries) entry.offset += *place - first;
+  return {};
 }
 
 CpkListing ReadToc(std::istream& archive, const Layout& layout) {
@@ -74,12 +98,19 @@ CpkListing ReadToc(std::istream& archive, const Layout& layout) {
   if (!chunk) return {.error = u"The CPK TOC could not be read"};
   const std::optional<UtfTable> toc = DecodeUtfTable(std::move(*chunk));
   if (!toc) return {.error = u"The CPK TOC metadata could not be decoded"};
-  CpkListing listing;
-  for (const UtfRow& row : toc->rows) {
-    if (auto entry = EntryOf(row, layout)) listing.entries.push_back(std::move(*entry));
+  std::vector<CpkEntry> entries;
+  // Files that add up to more than the archive cannot all lie in it, however many more there are.
+  uint64_t stored_size = 0;
+  for (uint32_t row = 0; row < toc->row_count() && stored_size <= layout.archive_size; ++row) {
+    std::optional<CpkEntry> entry = EntryOf({*toc, row});
+    if (!entry) continue;
+    stored_size += std::min(entry->stored_size, layout.archive_size + 1);
+    entries.push_back(std::move(*entry));
   }
-  if (listing.entries.empty()) listing.error = u"The CPK did not contain extractable named files";
-  return listing;
+  if (entries.empty()) return {.error = u"The CPK did not contain extractable named files"};
+  std::u16string error = PlaceEntries(entries, layout);
+  if (!error.empty()) return {.error = std::move(error)};
+  return {.entries = std::move(entries)};
 }
 
 }  // namespace
@@ -102,9 +133,9 @@ CpkListing ListCpkEntries(std::istream& archive) {
   auto chunk = ReadCpkChunk(archive, "CPK ", 0, size);
   if (!chunk) return {.error = u"The selected archive does not contain a valid CPK header"};
   const std::optional<UtfTable> header = DecodeUtfTable(std::move(*chunk));
-  if (!header || header->rows.empty())
+  if (!header || header->row_count() == 0)
     return {.error = u"The CPK metadata table could not be decoded"};
-  const UtfRow& row = header->rows.front();
+  const UtfRow row{*header, 0};
   return ReadToc(archive, {.archive_size = size,
                            .toc_offset = GetUtfUnsigned(row, "TocOffset").value_or(0),
                            .content_offset = GetUtfUnsigned(row, "ContentOffset").value_or(0)});

@@ -22,7 +22,8 @@ struct CpkListing {
   std::vector<CpkEntry> entries;
   std::u16string error;  // why there are none
 };
-// Leaves out rows without a name or without bytes, with an unsafe path, or that lie outside.
+// Leaves out rows without a name or without bytes, or with an unsafe path. Files that overlap or do
+// not all lie inside are an error.
 CpkListing ListCpkEntries(std::istream& archive);
 
 struct CpkContent {
@@ -31,8 +32,8 @@ struct CpkContent {
 };
 CpkContent ReadCpkEntry(std::istream& archive, const CpkEntry& entry);
 
-// Archives differ in what a file's offset counts from. The first that fits of the content, the
-// table of contents and the start is taken.
+// Archives differ in what an offset counts from. The first of the content, the table of contents
+// and the start is taken with which that many bytes from there fit.
 std::optional<uint64_t> ResolveCpkDataOffset(uint64_t file_offset, uint64_t content_offset,
                                              uint64_t toc_offset, uint64_t archive_size,
                                              uint64_t stored_size);

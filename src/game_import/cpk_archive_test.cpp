@@ -31,23 +31,23 @@ TEST(UtfTable, DecodesEveryTypeInEveryStorage) {
   for (const Bytes& bytes : {BuildUtfTable(table), Mask(BuildUtfTable(table))}) {
     SCOPED_TRACE(bytes[0] == '@' ? "plain" : "masked");
     const std::optional<UtfTable> decoded = DecodeUtfTable(bytes);
-    ASSERT_TRUE(decoded && decoded->rows.size() == 2);
-    EXPECT_EQ(decoded->name, "Name");
-    const UtfRow& row = decoded->rows[1];
+    ASSERT_TRUE(decoded && decoded->row_count() == 2);
+    EXPECT_EQ(decoded->name(), "Name");
+    const UtfRow row{*decoded, 1};
     EXPECT_EQ(GetUtfUnsigned(row, "0"), 0xFEu);
     EXPECT_EQ(GetUtfUnsigned(row, "2"), 0xFFFEu);
     EXPECT_EQ(GetUtfUnsigned(row, "4"), 0xBF80FFFEu);
     EXPECT_EQ(GetUtfUnsigned(row, "6"), bits);
     for (const char* is_signed : {"1", "3", "5", "7"}) {
-      EXPECT_EQ(GetUtfUnsigned(decoded->rows[0], is_signed), 1u);
+      EXPECT_EQ(GetUtfUnsigned({*decoded, 0}, is_signed), 1u);
       EXPECT_FALSE(GetUtfUnsigned(row, is_signed));
     }
-    EXPECT_FALSE(row.contains("absent"));
-    EXPECT_EQ(std::get<double>(row.at("float")), 1.5);
+    EXPECT_FALSE(decoded->Find(1, "absent"));
+    EXPECT_EQ(std::get<double>(decoded->Find(1, "float").value()), 1.5);
     EXPECT_EQ(GetUtfUnsigned(row, "zero"), 0u);
     EXPECT_EQ(GetUtfString(row, "text"), "b");
-    EXPECT_TRUE(
-        std::ranges::equal(std::get<std::span<const uint8_t>>(row.at("data")), Bytes{2, 3}));
+    EXPECT_TRUE(std::ranges::equal(
+        std::get<std::span<const uint8_t>>(decoded->Find(1, "data").value()), Bytes{2, 3}));
   }
   EXPECT_EQ(Mask({'@', 'U', 'T', 'F'}),
             (Bytes{0x40 ^ 0x5F, 0x55 ^ 0xCB, 0x54 ^ 0xA7, 0x46 ^ 0xB3}));

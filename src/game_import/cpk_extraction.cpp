@@ -2,6 +2,7 @@
 
 #include <orvane/core/file_replacement.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "game_import/cpk_archive.h"
@@ -28,6 +29,13 @@ std::u16string WriteEntry(const fs::path& output_folder, const std::u16string& e
   return {};
 }
 
+// What lies in the folder already counts as free, since its files are replaced.
+bool HasRoomFor(uint64_t size, const fs::path& folder) {
+  std::error_code ignored;
+  const uint64_t free = fs::space(folder, ignored).available;
+  return size <= free || size - free <= ListSource(folder).total_size;
+}
+
 }  // namespace
 
 CpkExtractResult ExtractCpkArchive(const fs::path& archive_path, const fs::path& output_folder,
@@ -40,7 +48,11 @@ CpkExtractResult ExtractCpkArchive(const fs::path& archive_path, const fs::path&
   if (!folder) return {.error = u"Could not create the extraction folder"};
 
   launcher::cpk::Progress progress{.files_total = listing.entries.size()};
-  for (const CpkEntry& entry : listing.entries) progress.bytes_total += entry.extracted_size;
+  for (const CpkEntry& entry : listing.entries) {
+    progress.bytes_total += std::min(entry.extracted_size, UINT64_MAX - progress.bytes_total);
+  }
+  if (!HasRoomFor(progress.bytes_total, *folder))
+    return {.error = u"Not enough free space to extract the CPK archive"};
   FilePlaces places;
   std::u16string error;
   for (const CpkEntry& entry : listing.entries) {

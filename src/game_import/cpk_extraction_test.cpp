@@ -34,7 +34,10 @@ Bytes RandomContent(std::mt19937& random, size_t largest) {
 
 Archive RandomArchive(std::mt19937& random, size_t largest_file) {
   const auto maybe = [&] { return random() % 2 == 0; };
-  Archive archive{.masked = maybe(), .big_endian_lengths = maybe(), .fold_columns = maybe()};
+  Archive archive{.offset_base = OffsetBase(random() % 3),
+                  .masked = maybe(),
+                  .big_endian_lengths = maybe(),
+                  .fold_columns = maybe()};
   for (size_t left = 1 + random() % 4; left; --left) {
     archive.files.push_back({maybe() ? "ui/ä" : "", "file" + std::to_string(left),
                              RandomContent(random, largest_file), maybe()});
@@ -81,6 +84,46 @@ TEST_F(CpkExtraction, TellsOfEachEntryTwiceAndEndsAtADamagedOne) {
   EXPECT_EQ(calls, (decltype(calls){{u"a\\b", 0, 0}, {u"a\\b", 1, 7}, {u"c\\d", 1, 7}}));
   EXPECT_TRUE(!result.ok && result.files == 1 && result.bytes == 7);
   EXPECT_EQ(result.error, u"CRILAYLA decompression failed for c\\d");
+}
+
+TEST_F(CpkExtraction, AnArchiveThatIsCutOffIsRefusedWhole) {
+  for (const OffsetBase base : {OffsetBase::kContent, OffsetBase::kToc, OffsetBase::kStart}) {
+    Archive archive{.offset_base = base};
+    for (int i = 0; i < 100; ++i) archive.files.push_back({"", std::to_string(i), Bytes(160, i)});
+    std::string bytes = TextOf(BuildCpk(archive));
+    EXPECT_EQ(Extract(bytes).files, 100u);
+    fs::remove_all(output_);
+    while (bytes.size() > 8192) {
+      bytes.resize(bytes.size() - 1000);
+      const CpkExtractResult result = Extract(bytes);
+      EXPECT_EQ(result.error, u"The CPK archive is cut off") << bytes.size();
+      EXPECT_FALSE(fs::exists(output_)) << bytes.size();
+    }
+  }
+}
+
+// So that a small archive does not fill the disk.
+TEST_F(CpkExtraction, FilesHaveBytesOfTheirOwnAndRoomOnTheDisk) {
+  const auto extract = [&](const Value& offset, uint64_t size, uint64_t extracted_size) {
+    return Extract(TextOf(BuildCpk(
+                       {"",
+                        2,
+                        {{"FileName", Type::kText, Storage::kPerRow, {"a", "b"}},
+                         {"FileOffset", Type::kU64, Storage::kPerRow, {uint64_t{0}, offset}},
+                         {"FileSize", Type::kU64, Storage::kConstant, {size}},
+                         {"ExtractSize", Type::kU64, Storage::kConstant, {extracted_size}}}},
+                       Bytes(100))))
+        .error;
+  };
+  EXPECT_EQ(extract(uint64_t{50}, 50, 50), u"");
+  fs::remove_all(output_);
+  EXPECT_EQ(extract(uint64_t{49}, 50, 50), u"Files in the CPK archive overlap");
+  EXPECT_EQ(extract(uint64_t{0}, 100, 100), u"Files in the CPK archive overlap");
+  EXPECT_EQ(extract(uint64_t{50}, 50, 1ull << 60),
+            u"Not enough free space to extract the CPK archive");
+  EXPECT_EQ(extract(uint64_t{50}, 50, 1ull << 63),
+            u"Not enough free space to extract the CPK archive");
+  EXPECT_EQ(ReadTree(around_.path()), FileTree());
 }
 
 TEST_F(CpkExtraction, NothingAppearsOutsideAndNoLinkIsFollowed) {
@@ -179,8 +222,8 @@ TEST_F(CpkExtraction, DamagedArchivesFailInAnOrderlyWay) {
     }
     if (round % 500 == 0) Extract(damaged);  // the disk is too slow for all
   }
-  // Success, the listing's seven failures, and a failed decompression.
-  EXPECT_EQ(outcomes.size(), 9u) << testing::PrintToString(outcomes);
+  // Success, the listing's nine failures, and a failed decompression.
+  EXPECT_EQ(outcomes.size(), 11u) << testing::PrintToString(outcomes);
   for (const auto& [name, content] : ReadTree(around_.path()))
     EXPECT_TRUE(name.starts_with("x/y/out/"));
 }

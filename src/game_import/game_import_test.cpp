@@ -118,6 +118,8 @@ TEST_F(Import, AFailureIsNamedAndNothingIsRecorded) {
       {{{source_ / "DATA/BIG", ""}}, u"Copy failed: DATA/big"},
       {{{source_ / "z.cpk", "short"}},
        u"CPK extraction failed: z.cpk\nThe CPK archive is too small"},
+      {{{source_ / "z.cpk", Pack({{"a", "1"}, {"b", "2"}}).substr(0, 4097)}},
+       u"CPK extraction failed: z.cpk\nThe CPK archive is cut off"},
       {{{program_, ""}}, u"Files extracted, but the installation path could not be saved"},
   };
   for (const auto& row : cases) {

@@ -1,15 +1,16 @@
 #include "game_import/utf_table.h"
 
-#include <orvane/core/byte_reader.h>
-
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace veyra {
 namespace {
 
 using orvane::be;
 using orvane::ByteReader;
+using Storage = UtfColumn::Storage;
+using Type = UtfColumn::Type;
 
 using Magic = std::array<char, 4>;
 constexpr Magic kMagic = {'@', 'U', 'T', 'F'};
@@ -29,21 +30,6 @@ static_assert(sizeof(Header) == 32);
 // The size and the three offsets count from here.
 constexpr uint64_t kOrigin = offsetof(Header, rows_offset);
 
-enum class Storage : uint8_t { kZero = 1, kConstant = 3, kPerRow = 5 };  // any other: in no row
-enum class Type : uint8_t {
-  kU8,
-  kS8,
-  kU16,
-  kS16,
-  kU32,
-  kS32,
-  kU64,
-  kS64,
-  kFloat,
-  kString = 10,
-  kData
-};
-
 struct ColumnDescriptor {
   uint8_t flags;
   be<uint32_t> name;
@@ -53,12 +39,11 @@ struct DataReference {
   be<uint32_t> length;
 };
 
-struct UtfColumn {
-  Storage storage;
-  Type type;
-  std::string_view name;
-  UtfValue constant = uint64_t{0};
-};
+// In bytes. There is no type 9, nor any after the last.
+uint32_t WidthOf(Type type) {
+  constexpr uint8_t kWidths[16] = {1, 1, 2, 2, 4, 4, 8, 8, 4, 0, 4, 8};
+  return kWidths[static_cast<size_t>(type)];
+}
 
 void Unmask(std::span<uint8_t> bytes) {
   constexpr uint8_t kFirstKey = 0x5F, kKeyFactor = 0x15;
@@ -69,164 +54,163 @@ void Unmask(std::span<uint8_t> bytes) {
   }
 }
 
-class TableDecoder {
+template <typename Stored, typename Decoded>
+std::optional<UtfValue> ReadNumber(const ByteReader& reader, uint64_t position) {
+  const auto stored = reader.Read<be<Stored>>(position);
+  if (!stored) return std::nullopt;
+  return Decoded{stored->get()};
+}
+
+// Counts the uses of texts. Many rows may name one long text, and each use costs its length in
+// whoever reads them.
+class TextMeter {
  public:
-  TableDecoder(ByteReader reader, const Header& header) : reader_(reader), header_(header) {}
+  explicit TextMeter(size_t table_size) : room_(kMostTextPerByte * table_size) {}
 
-  bool IsHeaderSound() const {
-    const uint64_t farthest = std::max<uint32_t>(
-        {header_.size, header_.rows_offset, header_.strings_offset, header_.data_offset});
-    const uint64_t rows = header_.row_count;
-    // Cells that take no room would let a small table ask for any amount of memory.
-    const uint64_t cells = rows * std::max<uint16_t>(header_.column_count, 1);
-    return header_.magic == kMagic && reader_.Holds(kOrigin, farthest) &&
-           reader_.Holds(kOrigin + header_.rows_offset, rows * header_.row_width) &&
-           cells <= reader_.size();
-  }
-
-  std::optional<std::string_view> ReadUtfCString(uint32_t offset) const {
-    return reader_.Text(kOrigin + header_.strings_offset + offset);
-  }
-
-  bool ReadColumns() {
-    cursor_ = sizeof(Header);
-    while (columns_.size() < header_.column_count) {
-      const auto descriptor = Take<ColumnDescriptor>();
-      const auto name = descriptor ? ReadUtfCString(descriptor->name) : std::nullopt;
-      if (!name || !CountText(*name)) return false;
-      UtfColumn& column =
-          columns_.emplace_back(UtfColumn{static_cast<Storage>(descriptor->flags >> 4),
-                                          static_cast<Type>(descriptor->flags & 0xF), *name});
-      if (column.storage != Storage::kConstant) continue;
-      const std::optional<UtfValue> constant = ReadUtfValue(column.type);
-      if (!constant || !CountText(*constant)) return false;
-      column.constant = *constant;
-    }
-    return true;
-  }
-
-  // Of two columns with one name the first counts.
-  std::optional<UtfRow> ReadRow(uint64_t index) {
-    cursor_ = kOrigin + header_.rows_offset + index * header_.row_width;
-    UtfRow row;
-    for (const UtfColumn& column : columns_) {
-      const bool is_per_row = column.storage == Storage::kPerRow;
-      if (!is_per_row && column.storage != Storage::kConstant && column.storage != Storage::kZero) {
-        continue;
-      }
-      const std::optional<UtfValue> value =
-          is_per_row ? ReadUtfValue(column.type) : column.constant;
-      if (!value || !CountText(column.name) || !CountText(*value)) return std::nullopt;
-      row.emplace(column.name, *value);
-    }
-    return row;
+  // False once the uses are out of all proportion to the table.
+  bool Count(const UtfColumn& column, const UtfValue& value) {
+    const auto* const text = std::get_if<std::string_view>(&value);
+    used_ += column.name.size() + (text ? text->size() : 0);
+    return used_ <= room_;
   }
 
  private:
-  // Each use of a text costs its length, here and in whoever reads the rows. False once the uses
-  // are out of all proportion to the table.
-  bool CountText(const UtfValue& value) {
-    // A row of a few bytes may well name a folder of a few hundred.
-    constexpr uint64_t kMostTextPerByte = 64;
-    if (const auto* text = std::get_if<std::string_view>(&value)) text_used_ += text->size();
-    return text_used_ <= kMostTextPerByte * reader_.size();
-  }
-
-  template <typename T>
-  std::optional<T> Take() {
-    const std::optional<T> value = reader_.Read<T>(cursor_);
-    cursor_ += sizeof(T);
-    return value;
-  }
-
-  template <typename Stored, typename Decoded>
-  std::optional<UtfValue> TakeNumber() {
-    const auto stored = Take<be<Stored>>();
-    if (!stored) return std::nullopt;
-    return Decoded{stored->get()};
-  }
-
-  std::optional<UtfValue> TakeString() {
-    const auto offset = Take<be<uint32_t>>();
-    if (!offset) return std::nullopt;
-    return ReadUtfCString(*offset);
-  }
-
-  std::optional<UtfValue> TakeData() {
-    const auto data = Take<DataReference>();
-    if (!data) return std::nullopt;
-    return reader_.Slice(kOrigin + header_.data_offset + data->offset, data->length);
-  }
-
-  std::optional<UtfValue> ReadUtfValue(Type type) {
-    switch (type) {
-      case Type::kU8:
-        return TakeNumber<uint8_t, uint64_t>();
-      case Type::kS8:
-        return TakeNumber<int8_t, int64_t>();
-      case Type::kU16:
-        return TakeNumber<uint16_t, uint64_t>();
-      case Type::kS16:
-        return TakeNumber<int16_t, int64_t>();
-      case Type::kU32:
-        return TakeNumber<uint32_t, uint64_t>();
-      case Type::kS32:
-        return TakeNumber<int32_t, int64_t>();
-      case Type::kU64:
-        return TakeNumber<uint64_t, uint64_t>();
-      case Type::kS64:
-        return TakeNumber<int64_t, int64_t>();
-      case Type::kFloat:
-        return TakeNumber<float, double>();
-      case Type::kString:
-        return TakeString();
-      case Type::kData:
-        return TakeData();
-    }
-    return std::nullopt;
-  }
-
-  const ByteReader reader_;
-  const Header header_;
-  std::vector<UtfColumn> columns_;
-  uint64_t cursor_ = 0;
-  uint64_t text_used_ = 0;
+  // A row of a few bytes may well name a folder of a few hundred.
+  static constexpr uint64_t kMostTextPerByte = 64;
+  const uint64_t room_;
+  uint64_t used_ = 0;
 };
-
-template <typename T>
-std::optional<T> Get(const UtfRow& row, std::string_view column) {
-  const auto found = row.find(column);
-  if (found == row.end() || !std::holds_alternative<T>(found->second)) return std::nullopt;
-  return std::get<T>(found->second);
-}
 
 }  // namespace
 
 std::optional<UtfTable> DecodeUtfTable(std::vector<uint8_t> bytes) {
   if (ByteReader(bytes).Read<Magic>(0) != kMagic) Unmask(bytes);
-  UtfTable table{.bytes = std::make_unique<const std::vector<uint8_t>>(std::move(bytes))};
-  const ByteReader reader(*table.bytes);
-  const std::optional<Header> header = reader.Read<Header>(0);
-  if (!header) return std::nullopt;
-  TableDecoder decoder(reader, *header);
-  if (!decoder.IsHeaderSound() || !decoder.ReadColumns()) return std::nullopt;
-  table.name = decoder.ReadUtfCString(header->name).value_or("");
-  while (table.rows.size() < header->row_count) {
-    std::optional<UtfRow> row = decoder.ReadRow(table.rows.size());
-    if (!row) return std::nullopt;
-    table.rows.push_back(std::move(*row));
-  }
+  UtfTable table(std::move(bytes));
+  if (!table.ReadHeader() || !table.ReadColumns() || !table.HasSoundRows()) return std::nullopt;
   return table;
 }
 
+bool UtfTable::ReadHeader() {
+  const std::optional<Header> header = reader_.Read<Header>(0);
+  if (!header || header->magic != kMagic) return false;
+  rows_base_ = kOrigin + header->rows_offset;
+  strings_base_ = kOrigin + header->strings_offset;
+  data_base_ = kOrigin + header->data_offset;
+  row_width_ = header->row_width;
+  row_count_ = header->row_count;
+  columns_.resize(header->column_count);
+  name_ = ReadUtfCString(header->name).value_or("");
+
+  const uint64_t end = kOrigin + header->size;
+  // Cells that take no room would let a small table ask for any amount of time.
+  const uint64_t cells = uint64_t{row_count_} * std::max<size_t>(columns_.size(), 1);
+  return std::max({end, rows_base_, strings_base_, data_base_}) <= reader_.size() &&
+         reader_.Holds(rows_base_, uint64_t{row_count_} * row_width_) && cells <= reader_.size();
+}
+
+bool UtfTable::ReadColumns() {
+  TextMeter meter(reader_.size());
+  uint64_t cursor = sizeof(Header);
+  uint32_t offset = 0;
+  for (UtfColumn& column : columns_) {
+    const auto descriptor = reader_.Read<ColumnDescriptor>(cursor);
+    const auto name = descriptor ? ReadUtfCString(descriptor->name) : std::nullopt;
+    if (!name) return false;
+    cursor += sizeof *descriptor;
+    column = {.storage = static_cast<Storage>(descriptor->flags >> 4),
+              .type = static_cast<Type>(descriptor->flags & 0xF),
+              .name = *name,
+              .offset = offset};
+    const uint32_t width = WidthOf(column.type);
+    if (column.storage == Storage::kPerRow) offset += width;
+    if (column.storage == Storage::kConstant) {
+      const std::optional<UtfValue> constant = ReadUtfValue(column.type, cursor);
+      if (!constant) return false;
+      column.constant = *constant;
+      cursor += width;
+    }
+    if (!meter.Count(column, column.constant)) return false;
+  }
+  return true;
+}
+
+bool UtfTable::HasSoundRows() const {
+  TextMeter meter(reader_.size());
+  for (uint32_t row = 0; row < row_count_; ++row) {
+    for (const UtfColumn& column : columns_) {
+      const std::optional<UtfValue> value = ReadCell(row, column);
+      if (value ? !meter.Count(column, *value) : column.storage == Storage::kPerRow) return false;
+    }
+  }
+  return true;
+}
+
+std::optional<std::string_view> UtfTable::ReadUtfCString(uint32_t offset) const {
+  return reader_.Text(strings_base_ + offset);
+}
+
+std::optional<UtfValue> UtfTable::ReadUtfValue(Type type, uint64_t position) const {
+  switch (type) {
+    case Type::kU8:
+      return ReadNumber<uint8_t, uint64_t>(reader_, position);
+    case Type::kS8:
+      return ReadNumber<int8_t, int64_t>(reader_, position);
+    case Type::kU16:
+      return ReadNumber<uint16_t, uint64_t>(reader_, position);
+    case Type::kS16:
+      return ReadNumber<int16_t, int64_t>(reader_, position);
+    case Type::kU32:
+      return ReadNumber<uint32_t, uint64_t>(reader_, position);
+    case Type::kS32:
+      return ReadNumber<int32_t, int64_t>(reader_, position);
+    case Type::kU64:
+      return ReadNumber<uint64_t, uint64_t>(reader_, position);
+    case Type::kS64:
+      return ReadNumber<int64_t, int64_t>(reader_, position);
+    case Type::kFloat:
+      return ReadNumber<float, double>(reader_, position);
+    case Type::kString: {
+      const auto offset = reader_.Read<be<uint32_t>>(position);
+      return offset ? ReadUtfCString(*offset) : std::nullopt;
+    }
+    case Type::kData: {
+      const auto data = reader_.Read<DataReference>(position);
+      return data ? reader_.Slice(data_base_ + data->offset, data->length) : std::nullopt;
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<UtfValue> UtfTable::ReadCell(uint32_t row, const UtfColumn& column) const {
+  switch (column.storage) {
+    case Storage::kZero:
+    case Storage::kConstant:
+      return column.constant;
+    case Storage::kPerRow:
+      return ReadUtfValue(column.type, rows_base_ + uint64_t{row} * row_width_ + column.offset);
+  }
+  return std::nullopt;
+}
+
+std::optional<UtfValue> UtfTable::Find(uint32_t row, std::string_view column) const {
+  for (const UtfColumn& candidate : columns_) {
+    if (candidate.name != column) continue;
+    if (const std::optional<UtfValue> value = ReadCell(row, candidate)) return value;
+  }
+  return std::nullopt;
+}
+
 std::optional<uint64_t> GetUtfUnsigned(const UtfRow& row, std::string_view column) {
-  const std::optional<int64_t> value = Get<int64_t>(row, column);
-  if (value && *value >= 0) return *value;
-  return Get<uint64_t>(row, column);
+  const UtfValue value = row.table.Find(row.index, column).value_or(int64_t{-1});
+  if (const auto* number = std::get_if<uint64_t>(&value)) return *number;
+  const auto* number = std::get_if<int64_t>(&value);
+  return number && *number >= 0 ? std::optional<uint64_t>(*number) : std::nullopt;
 }
 
 std::optional<std::string_view> GetUtfString(const UtfRow& row, std::string_view column) {
-  return Get<std::string_view>(row, column);
+  const UtfValue value = row.table.Find(row.index, column).value_or(int64_t{-1});
+  const auto* text = std::get_if<std::string_view>(&value);
+  return text ? std::optional(*text) : std::nullopt;
 }
 
 }  // namespace veyra

@@ -27,14 +27,30 @@ bool HasCombination(uint16_t buttons) {
   return (buttons & kCombination) == kCombination;
 }
 
+// 0 for the key of a trigger or a stick.
+uint16_t ButtonOf(int virtual_key) {
+  constexpr uint16_t kFromKeyA[] = {X_INPUT_GAMEPAD_A,
+                                    X_INPUT_GAMEPAD_B,
+                                    X_INPUT_GAMEPAD_X,
+                                    X_INPUT_GAMEPAD_Y,
+                                    X_INPUT_GAMEPAD_RIGHT_SHOULDER,
+                                    X_INPUT_GAMEPAD_LEFT_SHOULDER};
+  constexpr int kDpadUpKey = 0x5810;  // the keys from there on are in the order of the bits
+  if (virtual_key >= kDpadUpKey && virtual_key < kDpadUpKey + 8)
+    return static_cast<uint16_t>(1 << (virtual_key - kDpadUpKey));
+  const int index = virtual_key - X_VK_PAD_A;
+  return index >= 0 && index < std::ssize(kFromKeyA) ? kFromKeyA[index] : 0;
+}
+
 }  // namespace
 
 void MenuInput::FilterInputState(uint32_t user_index, X_INPUT_STATE& state) {
+  Pad& pad = pads_[std::min(user_index, kUserCount)];
   const uint16_t buttons = state.gamepad.buttons;
-  const uint16_t previous = previous_buttons_[std::min(user_index, kUserCount)].exchange(buttons);
+  const uint16_t previous = pad.previous_buttons.exchange(buttons);
   const bool is_open = open_;
   if (HasCombination(buttons)) {
-    state.gamepad.buttons = static_cast<uint16_t>(buttons & ~kCombination);
+    pad.taken_buttons |= kCombination;
     const bool is_new = !HasCombination(previous);
     if (is_new && is_open) pending_command_ = MenuCommand::kBack;
     if (is_new && !is_open && !open_requested_.exchange(true) && request_open_) request_open_();
@@ -43,7 +59,24 @@ void MenuInput::FilterInputState(uint32_t user_index, X_INPUT_STATE& state) {
         kCommands, [&](const auto& entry) { return buttons & ~previous & entry.first; });
     if (pressed != std::end(kCommands)) pending_command_ = pressed->second;
   }
-  if (is_open) state.gamepad = {};
+  if (is_open) {
+    pad.taken_buttons = buttons;
+    state.gamepad = {};
+  } else {
+    pad.taken_buttons &= buttons;
+    state.gamepad.buttons = static_cast<uint16_t>(buttons & ~pad.taken_buttons);
+  }
+}
+
+bool MenuInput::TakesKeystroke(const X_INPUT_KEYSTROKE& keystroke) {
+  Pad& pad = pads_[std::min<uint32_t>(keystroke.user_index, kUserCount)];
+  const uint16_t button = ButtonOf(keystroke.virtual_key);
+  const bool is_taken = open_ || (pad.taken_buttons & button) != 0;
+  // When a release comes, the game's last poll has often let go of the button already.
+  if (keystroke.flags & X_INPUT_KEYSTROKE_KEYUP)
+    return (pad.taken_keys.fetch_and(~button) & button) != 0 || is_taken;
+  is_taken ? pad.taken_keys |= button : pad.taken_keys &= ~button;
+  return is_taken;
 }
 
 void MenuInput::Open() {
@@ -61,7 +94,8 @@ void InstallMenuFilters(InputSystem& system, std::shared_ptr<MenuInput> input) {
   system.SetStateCallback([input](uint32_t user_index, X_INPUT_STATE& state) {
     input->FilterInputState(user_index, state);
   });
-  system.SetKeystrokeCallback([input](uint32_t, X_INPUT_KEYSTROKE&) { return input->IsOpen(); });
+  system.SetKeystrokeCallback(
+      [input](uint32_t, X_INPUT_KEYSTROKE& keystroke) { return input->TakesKeystroke(keystroke); });
 }
 
 }  // namespace veyra

@@ -1,7 +1,9 @@
 // What stands between the pads and the game while there is a menu: START + BACK asks for it, and
-// while it is open, presses become its commands and the game sees pads at rest.
+// while it is open, presses become its commands and the game sees pads at rest. What was pressed
+// for the menu stays hidden from the game until it is let go.
 //
-// The game's threads call FilterInputState, which takes no lock; all else is for the UI thread.
+// The game's threads call FilterInputState and TakesKeystroke, which take no lock; all else is for
+// the UI thread.
 #pragma once
 
 #include <orvane/input/input_records.h>
@@ -37,6 +39,8 @@ class MenuInput {
   explicit MenuInput(std::function<void()> request_open) : request_open_(std::move(request_open)) {}
 
   void FilterInputState(uint32_t user_index, orvane::input::X_INPUT_STATE& state);
+  // Whether the game is not to get it.
+  bool TakesKeystroke(const orvane::input::X_INPUT_KEYSTROKE& keystroke);
   // From any thread.
   bool IsOpen() const { return open_; }
 
@@ -48,12 +52,18 @@ class MenuInput {
   MenuCommand TakeCommand() { return pending_command_.exchange(MenuCommand::kNone); }
 
  private:
+  struct Pad {
+    std::atomic<uint16_t> previous_buttons = 0;
+    std::atomic<uint16_t> taken_buttons = 0;  // hidden until they are let go
+    std::atomic<uint16_t> taken_keys = 0;     // the buttons whose presses were hidden keystrokes
+  };
+
   const std::function<void()> request_open_;
   std::atomic<bool> open_ = false;
   std::atomic<bool> open_requested_ = false;
   std::atomic<MenuCommand> pending_command_ = MenuCommand::kNone;
   // By user; all that are no user share the last.
-  std::array<std::atomic<uint16_t>, orvane::input::kUserCount + 1> previous_buttons_{};
+  std::array<Pad, orvane::input::kUserCount + 1> pads_{};
 };
 
 // The filters share `input`: a thread of the game that does not end may still be in one when the

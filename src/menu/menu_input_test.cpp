@@ -71,6 +71,38 @@ TEST(MenuInput, PollsBecomeRequestsAndCommands) {
   }
 }
 
+TEST(MenuInput, TheGameNeverSeesWhatWasPressedForTheMenu) {
+  constexpr uint16_t kB = 0x2000, kStart = 0x10, kBackButton = 0x20, kA = 0x1000;
+  MenuInput input({});
+  const auto poll = [&](uint16_t buttons) {
+    X_INPUT_STATE state = {0, {buttons}};
+    input.FilterInputState(0, state);
+    return uint16_t{state.gamepad.buttons};
+  };
+  const auto reaches_game = [&](uint16_t key, uint16_t flags) {
+    return !input.TakesKeystroke({.virtual_key = key, .flags = flags});
+  };
+  constexpr uint16_t kKeyB = 0x5801, kKeyStart = 0x5814, kDown = 1, kUp = 2, kRepeat = 5;
+
+  EXPECT_EQ(poll(kStart | kBackButton), 0);  // asks for the menu
+  EXPECT_EQ(poll(kStart), 0);                // the thumbs let go one after the other
+  EXPECT_FALSE(reaches_game(kKeyStart, kRepeat));
+  input.Open();
+  EXPECT_EQ(poll(0), 0);
+  EXPECT_EQ(poll(kB), 0);
+  EXPECT_EQ(input.TakeCommand(), kBack);
+  input.Close();
+  EXPECT_FALSE(reaches_game(kKeyB, kDown)) << "the game asks for keystrokes after the state";
+  EXPECT_EQ(poll(kB), 0);
+  EXPECT_FALSE(reaches_game(kKeyB, kRepeat));
+  EXPECT_EQ(poll(kB | kA), kA);
+  EXPECT_EQ(poll(kA), kA);
+  EXPECT_FALSE(reaches_game(kKeyB, kUp));
+  EXPECT_EQ(poll(kB), kB);
+  EXPECT_TRUE(reaches_game(kKeyB, kDown));
+  EXPECT_TRUE(reaches_game(kKeyB, kUp));
+}
+
 TEST(MenuInput, APressIsOneCommandWhileAnotherPadIsPolled) {
   MenuInput input({});
   input.Open();

@@ -56,12 +56,14 @@ class MenuStateTest : public testing::Test {
   const std::filesystem::path config_ = folder_ / "settings" / "veyra.toml";
   const bool has_folder_ = create_directory(config_.parent_path());
   bool is_fullscreen_ = false;
+  bool has_gamepad_ = true;
   std::string post_effect_;
   MenuInput input_{{}};
-  MenuState menu_{input_,
-                  {config_, folder_ / "saves", [this] { return is_fullscreen_; },
-                   [this](bool wanted) { is_fullscreen_ = wanted; },
-                   [this](std::string_view name) { post_effect_ = name; }}};
+  MenuState menu_{
+      input_,
+      {config_, folder_ / "saves", [this] { return is_fullscreen_; },
+       [this](bool wanted) { is_fullscreen_ = wanted; },
+       [this](std::string_view name) { post_effect_ = name; }, [this] { return has_gamepad_; }}};
 };
 
 TEST_F(MenuStateTest, TabsRowsAndListsWrapAndAreRemembered) {
@@ -304,6 +306,24 @@ TEST_F(MenuStateTest, MultisamplingNeverMeetsAHighScale) {
   GoTo(MenuTab::kGraphics, "NATIVE 2X MSAA");
   EXPECT_EQ(Send({kAccept}), "! MSAA BLOCKED AT 3X/4X INTERNAL SCALE - LOWER SCALE FIRST");
   EXPECT_EQ(Shown(), "OFF");
+}
+
+TEST_F(MenuStateTest, APlayerWithoutAPadKeepsTheKeyboard) {
+  const std::string blocked = "! BLOCKED: THE KEYBOARD IS THE ONLY CONTROLLER - ATTACH A PAD FIRST";
+  has_gamepad_ = false;
+  GoTo(MenuTab::kControls, "MOUSE + KEYBOARD MODE");
+  EXPECT_EQ(Send({kAccept}), "SETTING APPLIED");  // on
+  EXPECT_EQ(Send({kAccept}), blocked);
+  EXPECT_EQ(Shown(), "ON");
+  GoTo(MenuTab::kControls, "KEYBOARD PLAYER");
+  EXPECT_EQ(Send({kRight}), blocked);
+  EXPECT_EQ(Choose("3"), blocked);
+  EXPECT_EQ(Shown(), "0  v");
+
+  has_gamepad_ = true;
+  EXPECT_EQ(Choose("1"), "SETTING APPLIED");
+  has_gamepad_ = false;
+  EXPECT_EQ(Choose("0"), "SETTING APPLIED");
 }
 
 TEST_F(MenuStateTest, KeepsInTheFileWhatTheLauncherWouldTakeOtherwise) {

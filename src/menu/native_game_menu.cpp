@@ -2,6 +2,7 @@
 
 #include <orvane/graphics/command_processor.h>
 #include <orvane/graphics/graphics_system.h>
+#include <orvane/input/input_system.h>
 #include <orvane/ui/window.h>
 
 #include <utility>
@@ -15,6 +16,7 @@ using orvane::graphics::GuestFrameStats;
 
 NativeGameMenu::NativeGameMenu(orvane::ui::ImGuiDrawer* drawer, orvane::ui::Window* window,
                                orvane::graphics::GraphicsSystem* graphics_system,
+                               orvane::input::InputSystem* input_system,
                                std::filesystem::path config_path,
                                std::filesystem::path user_data_root,
                                std::function<void()> request_open,
@@ -30,7 +32,8 @@ NativeGameMenu::NativeGameMenu(orvane::ui::ImGuiDrawer* drawer, orvane::ui::Wind
               .set_fullscreen = set_fullscreen
                                     ? std::move(set_fullscreen)
                                     : std::bind_front(&NativeGameMenu::ApplyWindowFullscreen, this),
-              .set_post_effect = std::bind_front(&NativeGameMenu::SetPostEffect, this)}) {}
+              .set_post_effect = std::bind_front(&NativeGameMenu::SetPostEffect, this),
+              .has_gamepad = [=] { return input_system && input_system->HasGamepad(); }}) {}
 
 void NativeGameMenu::Open() {
   state_.Open();

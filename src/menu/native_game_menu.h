@@ -14,18 +14,22 @@
 namespace orvane::graphics {
 class GraphicsSystem;
 }
+namespace orvane::input {
+class InputSystem;
+}
 
 namespace veyra {
 
 class NativeGameMenu final : public orvane::ui::ImGuiDialog {
  public:
-  // Window and graphics system may be null. `request_open` is called on a thread of the game and
+  // Window and systems may be null. `request_open` is called on a thread of the game and
   // has Open called on the UI thread; `set_fullscreen` is called in the middle of a frame and has
   // ApplyWindowFullscreen called after it.
   NativeGameMenu(orvane::ui::ImGuiDrawer* drawer, orvane::ui::Window* window,
                  orvane::graphics::GraphicsSystem* graphics_system,
-                 std::filesystem::path config_path, std::filesystem::path user_data_root,
-                 std::function<void()> request_open, std::function<void(bool)> set_fullscreen);
+                 orvane::input::InputSystem* input_system, std::filesystem::path config_path,
+                 std::filesystem::path user_data_root, std::function<void()> request_open,
+                 std::function<void(bool)> set_fullscreen);
 
   // For the input system's filters, whose calls may outlast the menu.
   const std::shared_ptr<MenuInput>& input() const { return input_; }

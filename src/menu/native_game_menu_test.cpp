@@ -94,6 +94,24 @@ TEST_F(MenuOverTheSample, IsPresentedWithTwoRowsOfTabsOrOne) {
   }
 }
 
+TEST_F(MenuOverTheSample, TheFrameCounterNeedsNoMenu) {
+  program_.Stay();
+  WriteText(program_ / "script", "");
+  program_.Start({.environment = "VEYRA_PAD_SCRIPT=script",
+                  .arguments = "--input_backend xinput --resolution 720p --veyra_show_game_fps"});
+  ASSERT_TRUE(program_.AwaitLog("Staying: "));
+  // Its window is dark, and the sky around it is not.
+  const auto red_at = [](const compat::Image& picture, uint32_t x, uint32_t y) {
+    return picture.pixels.at(y * picture.width + x) >> 16 & 255;
+  };
+  EXPECT_TRUE(program_.RunUntil([&] {
+    const compat::Image picture = Look();
+    return red_at(picture, 18, 27) < 0x60 && red_at(picture, 90, 27) > 0x90;
+  }));
+  std::ofstream(program_ / "script", std::ios::app) << "press 4\npress 6\n";  // back and start
+  EXPECT_TRUE(program_.AwaitLog("Staying: player 1 holds the buttons 0030"));
+}
+
 TEST_F(MenuOverTheSample, HidesThePadFromTheGame) {
   Start("press 2\nmove 0 4660\n");
   ASSERT_EQ(program_.Wait(), 0);

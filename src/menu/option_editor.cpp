@@ -28,6 +28,9 @@ bool IsHighScale(std::string_view scale) {
   return scale == "3" || scale == "4";
 }
 
+constexpr MenuStatus kOnlyController = {
+    "BLOCKED: THE KEYBOARD IS THE ONLY CONTROLLER - ATTACH A PAD FIRST", true};
+
 // Returns whether multisampling had to go.
 bool ScaleDrawing(std::string_view scale) {
   cvar::SetFlagByName("draw_resolution_scale_x", scale);
@@ -140,6 +143,7 @@ MenuStatus OptionEditor::ApplyChoiceValue(MenuTab tab, const MenuOption& option,
   if (option.cvar == kAdapter && std::ranges::count(option.values, CurrentText(option)) == 0) {
     return {"SET BY HAND IN VEYRA.TOML - CHANGE IT THERE", true};  // it would be lost
   }
+  if (LocksPlayerOut(option.cvar, value)) return kOnlyController;
   const bool has_lost_multisampling = option.cvar == "resolution_scale" && ScaleDrawing(value);
   ForgetPresetOf(tab);
   if (!cvar::SetFlagByName(option.cvar, value))
@@ -158,7 +162,9 @@ MenuStatus OptionEditor::Toggle(MenuTab tab, const MenuOption& option) {
        IsHighScale(cvar::GetFlagValue("resolution_scale")))) {
     return {"MSAA BLOCKED AT 3X/4X INTERNAL SCALE - LOWER SCALE FIRST", true};
   }
-  if (!cvar::SetFlagByName(option.cvar, is_on ? "false" : "true")) {
+  const std::string_view value = is_on ? "false" : "true";
+  if (LocksPlayerOut(option.cvar, value)) return kOnlyController;
+  if (!cvar::SetFlagByName(option.cvar, value)) {
     return {"OPTION IS NOT AVAILABLE IN THIS RUNTIME BUILD", true};
   }
   ForgetPresetOf(tab);
@@ -182,6 +188,13 @@ MenuStatus OptionEditor::Run(MenuAction action) {
       break;
   }
   return {"INFORMATION ONLY"};
+}
+
+// Neither the game nor this menu would hear of the player again, not even after a restart.
+bool OptionEditor::LocksPlayerOut(std::string_view name, std::string_view value) const {
+  const bool takes_keyboard =
+      (name == "mnk_mode" && value == "false") || (name == "mnk_user_index" && value != "0");
+  return takes_keyboard && !host_.has_gamepad();
 }
 
 void OptionEditor::ForgetPresetOf(MenuTab tab) {

@@ -21,6 +21,7 @@ struct MenuHost {
   std::function<bool()> is_fullscreen;
   std::function<void(bool)> set_fullscreen;
   std::function<void(std::string_view name)> set_post_effect;
+  std::function<bool()> has_gamepad;  // one that the player can hold
 };
 
 // False also for a variable that does not exist.
@@ -44,6 +45,7 @@ class OptionEditor {
 
  private:
   std::string CurrentText(const MenuOption& option) const;
+  bool LocksPlayerOut(std::string_view name, std::string_view value) const;
   void ForgetPresetOf(MenuTab tab);
   MenuStatus ApplyPreset(const Preset& preset);
   void ApplyPostEffect(std::string_view name);

@@ -1,5 +1,7 @@
 #include "cpk_builder/cpk_builder.h"
 
+#include <orvane/platform/bits.h>
+
 #include <algorithm>
 #include <functional>
 
@@ -62,11 +64,43 @@ Table WriteContent(const Archive& archive, ByteWriter& content) {
     ids.values.emplace_back(ids.values.size());
     content.Append(stored).AlignTo(kFileAlignment);
   }
-  Table toc{"CpkTocInfo",
-            static_cast<uint32_t>(archive.files.size()),
-            {folders, names, stored_sizes, sizes, offsets, ids}};
+  return {"CpkTocInfo",
+          static_cast<uint32_t>(archive.files.size()),
+          {folders, names, stored_sizes, sizes, offsets, ids}};
+}
+
+// The chunk with the header's table, and all else after it.
+Bytes Assemble(const Archive& archive, Table toc, const Bytes& content) {
+  const auto chunk = [&](std::string_view magic, const Table& table) {
+    const Bytes plain = BuildUtfTable(table);
+    return BuildChunk(magic, archive.masked ? Mask(plain) : plain, archive.big_endian_lengths);
+  };
+  const auto number = [](const char* name, uint64_t value) {
+    return Column{name, Type::kU64, Storage::kPerRow, {value}};
+  };
+  // Folding makes the table no longer.
+  const size_t toc_room = AlignUp(chunk("TOC ", toc).size(), kSectorSize);
+  const uint64_t content_offset = kSectorSize + toc_room;
+  for (Column& column : toc.columns) {
+    if (column.name != "FileOffset") continue;
+    for (Value& offset : column.values) {
+      std::get<uint64_t>(offset) += archive.offset_base == OffsetBase::kContent ? 0
+                                    : archive.offset_base == OffsetBase::kToc   ? toc_room
+                                                                                : content_offset;
+    }
+  }
   if (archive.fold_columns) std::ranges::for_each(toc.columns, Fold);
-  return toc;
+
+  const Table header{"CpkHeader",
+                     1,
+                     {number("ContentOffset", content_offset),
+                      number("ContentSize", content.size()),
+                      number("TocOffset", kSectorSize),
+                      number("Files", toc.row_count),
+                      {"ItocOffset", Type::kU64, Storage::kZero}}};
+  ByteWriter out;
+  out.Append(chunk("CPK ", header)).AlignTo(kSectorSize).Append(chunk("TOC ", toc));
+  return out.Zeros(content_offset - out.size()).Append(content).Take();
 }
 
 }  // namespace
@@ -122,25 +156,13 @@ Bytes BuildChunk(std::string_view magic, const Bytes& table, bool big_endian_len
 }
 
 Bytes BuildCpk(const Archive& archive) {
-  const auto chunk = [&](std::string_view magic, const Table& table) {
-    const Bytes plain = BuildUtfTable(table);
-    return BuildChunk(magic, archive.masked ? Mask(plain) : plain, archive.big_endian_lengths);
-  };
-  const auto number = [](const char* name, uint64_t value) {
-    return Column{name, Type::kU64, Storage::kPerRow, {value}};
-  };
-  ByteWriter content, toc;
-  toc.Append(chunk("TOC ", WriteContent(archive, content))).AlignTo(kSectorSize);
-  const Table header{"CpkHeader",
-                     1,
-                     {number("ContentOffset", kSectorSize + toc.size()),
-                      number("ContentSize", content.size()),
-                      number("TocOffset", kSectorSize),
-                      number("Files", archive.files.size()),
-                      {"ItocOffset", Type::kU64, Storage::kZero}}};
-  ByteWriter out;
-  out.Append(chunk("CPK ", header)).AlignTo(kSectorSize);
-  return out.Append(toc.Take()).Append(content.Take()).Take();
+  ByteWriter content;
+  Table toc = WriteContent(archive, content);
+  return Assemble(archive, std::move(toc), content.Take());
+}
+
+Bytes BuildCpk(const Table& toc, const Bytes& content) {
+  return Assemble({.fold_columns = false}, toc, content);
 }
 
 }  // namespace orvane::cpk_builder

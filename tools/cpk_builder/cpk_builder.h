@@ -24,8 +24,12 @@ struct File {
   bool compress = false;  // a content of less than 256 bytes cannot be, and is stored
 };
 
+// What the files' offsets count from: all three are in use.
+enum class OffsetBase { kContent, kToc, kStart };
+
 struct Archive {
   std::vector<File> files;
+  OffsetBase offset_base = OffsetBase::kContent;
   bool masked = false;
   bool big_endian_lengths = false;
   // A column whose rows are all alike is stored once, or not at all when they are 0.
@@ -72,5 +76,7 @@ struct Table {
 Bytes BuildUtfTable(const Table& table);
 Bytes Mask(Bytes table);
 Bytes BuildChunk(std::string_view magic, const Bytes& table, bool big_endian_length = false);
+// Offsets in the table count from the content.
+Bytes BuildCpk(const Table& toc, const Bytes& content);
 
 }  // namespace orvane::cpk_builder

@@ -162,6 +162,17 @@ TEST_P(GamepadsTest, MotorsStopWhenTheGameHasEnded) {
   EXPECT_EQ(motors, 0u);
 }
 
+TEST_P(GamepadsTest, KeysAndTheSilentPadAreNoGamepads) {
+  cvar::SetFlagByName("mnk_mode", "true");
+  {
+    const VirtualPad pad;
+    Poll(0);
+    EXPECT_TRUE(game_.input().HasGamepad());
+  }
+  EXPECT_EQ(Poll(0), 0u);
+  EXPECT_FALSE(game_.input().HasGamepad());
+}
+
 TEST_P(GamepadsTest, GuideNeedsItsSetting) {
   for (const bool is_allowed : {false, true}) {
     cvars::guide_button() = is_allowed;

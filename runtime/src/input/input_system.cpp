@@ -89,6 +89,17 @@ void InputSystem::ReleaseCursor() {
   for (const auto& driver : drivers_) driver->ReleaseCursor();
 }
 
+bool InputSystem::HasGamepad() {
+  for (const auto& driver : drivers_) {
+    if (!driver->ServesGamepads()) continue;
+    X_INPUT_CAPABILITIES capabilities;
+    for (uint32_t user = 0; user < kUserCount; ++user) {
+      if (IsSuccess(driver->GetCapabilities(user, 0, &capabilities))) return true;
+    }
+  }
+  return false;
+}
+
 X_RESULT InputSystem::GetCapabilities(uint32_t user_index, uint32_t flags,
                                       X_INPUT_CAPABILITIES* out) {
   return AskInOrder(

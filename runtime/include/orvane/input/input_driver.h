@@ -31,6 +31,8 @@ class InputDriver {
   // A driver that fails here is not used.
   virtual X_STATUS Setup() = 0;
 
+  // Whether its controllers are pads that a player can hold, and not made up.
+  virtual bool ServesGamepads() const { return false; }
   virtual X_RESULT GetCapabilities(uint32_t user_index, uint32_t flags,
                                    X_INPUT_CAPABILITIES* out) = 0;
   virtual X_RESULT GetState(uint32_t user_index, X_INPUT_STATE* out) = 0;

@@ -36,6 +36,9 @@ class InputSystem final : public system::IInputSystem {
   // On the UI thread. The next poll that may see input can take the cursor again.
   void ReleaseCursor();
 
+  // Whether a pad is attached, for any user. From any thread.
+  bool HasGamepad();
+
   // From any thread, also from inside a callback. An empty function removes it.
   void SetStateCallback(StateCallback callback) { state_callback_.Set(std::move(callback)); }
   void SetKeystrokeCallback(KeystrokeCallback callback) {

@@ -20,6 +20,7 @@ class SDLInputDriver final : public InputDriver, public ui::WindowListener {
   ~SDLInputDriver() override { OnWindowUnavailable(); }
 
   X_STATUS Setup() override;
+  bool ServesGamepads() const override { return true; }
   X_RESULT GetCapabilities(uint32_t user_index, uint32_t flags, X_INPUT_CAPABILITIES* out) override;
   X_RESULT GetState(uint32_t user_index, X_INPUT_STATE* out) override;
   X_RESULT SetState(uint32_t user_index, X_INPUT_VIBRATION* vibration) override;

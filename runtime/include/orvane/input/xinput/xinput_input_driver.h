@@ -18,6 +18,7 @@ class XinputInputDriver final : public InputDriver {
       : milliseconds_(milliseconds) {}
 
   X_STATUS Setup() override;
+  bool ServesGamepads() const override { return true; }
   X_RESULT GetCapabilities(uint32_t user_index, uint32_t flags, X_INPUT_CAPABILITIES* out) override;
   X_RESULT GetState(uint32_t user_index, X_INPUT_STATE* out) override;
   X_RESULT SetState(uint32_t user_index, X_INPUT_VIBRATION* vibration) override;
