@@ -52,6 +52,11 @@ TEST(Adapters, AreDescribedByTheWordThatPlayersChoose) {
     EXPECT_EQ(compat::KindOf({.name = c.name, .is_ethernet = c.is_ethernet}, devices.path()),
               c.kind);
   }
+  for (const compat::NetworkDevice& device : compat::NetworkDevices()) {
+    const std::filesystem::path type = "/sys/class/net/" + device.name + "/type";
+    if (!exists(type)) continue;  // in a network of our own, whose devices are not there
+    EXPECT_EQ(device.is_ethernet, orvane::testing::ReadText(type) == "1\n") << device.name;
+  }
 }
 
 TEST(Adapters, RefusesOtherFamilies) {
