@@ -11,7 +11,7 @@
 #include "kernel/xam/net/testing/sample_lobby.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
-#include "testing/own_network.h"
+#include "testing/second_host.h"
 
 namespace orvane::kernel::xam {
 namespace {
@@ -120,6 +120,33 @@ TEST_F(Sockets, APortThatOnlyRootMayOpenIsNamed) {
               10013u);
   });
   EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("port 1000")));
+}
+
+// Two PCs on one cable have no gateway.
+TEST_F(Sockets, TheGamesBroadcastReachesTheOtherEndOfACable) {
+  if (!testing::IsInOwnNetwork()) return;
+  const testing::SecondHost other;
+  SOCKET receiver = INVALID_SOCKET;
+  sockaddr_in local = {.sin_family = AF_INET};
+  int size = sizeof local;
+  other.Visit([&] {
+    receiver = socket(AF_INET, SOCK_DGRAM, 0);
+    EXPECT_EQ(bind(receiver, reinterpret_cast<sockaddr*>(&local), size), 0);
+  });
+  getsockname(receiver, reinterpret_cast<sockaddr*>(&local), &size);
+  AsGame([&](NetCaller& game) {
+    const uint32_t sender = game.Open(SOCK_DGRAM), on = game.PutWords(1);
+    const uint32_t everybody = game.PutWords(AF_INET << 16 | ntohs(local.sin_port), -1, 0, 0);
+    game(__imp__NetDll_setsockopt, {kTitle, sender, SOL_SOCKET, SO_BROADCAST, on, 4});
+    EXPECT_EQ(
+        game.ErrorOf(__imp__NetDll_sendto, {kTitle, sender, game.Put("who?"), 4, 0, everybody, 16}),
+        0u);
+  });
+  fd_set readable = {};
+  FD_SET(receiver, &readable);
+  const timeval patience = {.tv_sec = 20, .tv_usec = 0};
+  EXPECT_EQ(select(0, &readable, nullptr, nullptr, &patience), 1);
+  closesocket(receiver);
 }
 
 TEST_F(Sockets, PythonKeepsSilentAndThenResets) {
