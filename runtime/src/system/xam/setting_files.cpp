@@ -25,12 +25,10 @@ class SettingFolder {
   SettingFolder(const ContentManager& content, std::filesystem::path path)
       : content_(content), path_(std::move(path)), lock_(path_) {}
 
-  std::optional<std::string> Read(uint32_t id) const {
-    return ReadWholeFile(content_.Locate(path_ / fmt::format("{:08X}", id)));
-  }
+  std::optional<std::string> Read(uint32_t id) const { return ReadFile(NameOf(id)); }
 
   SettingValues ReadUnfinished() const {
-    const std::string bytes = ReadWholeFile(unfinished()).value_or("");
+    const std::string bytes = ReadFile(kUnfinishedName).value_or("");
     const ByteReader reader(bytes.data(), bytes.size());
     SettingValues values;
     for (size_t at = 0; const auto header = reader.Read<SettingHeader>(at);) {
@@ -48,28 +46,31 @@ class SettingFolder {
       const SettingHeader header = {id, static_cast<uint32_t>(value.size())};
       bytes.append(reinterpret_cast<const char*>(&header), sizeof header) += value;
     }
-    return Write(unfinished(), bytes);
+    return WriteFile(kUnfinishedName, bytes);
   }
 
   // What cannot be written stays unfinished.
   bool Finish(const SettingValues& values) const {
     for (const auto& [id, value] : values) {
-      if (!Write(content_.Locate(path_ / fmt::format("{:08X}", id)), value)) return false;
+      if (!WriteFile(NameOf(id), value)) return false;
     }
     std::error_code ignored;
-    std::filesystem::remove(unfinished(), ignored);
+    std::filesystem::remove(path_ / kUnfinishedName, ignored);
     return true;
   }
 
  private:
-  std::filesystem::path unfinished() const { return content_.Locate(path_ / kUnfinishedName); }
+  static std::string NameOf(uint32_t id) { return fmt::format("{:08X}", id); }
 
-  bool Write(const std::filesystem::path& path, std::string_view bytes) const {
-    FileReplacement file(path);
+  std::optional<std::string> ReadFile(const std::string& name) const {
+    return ReadWholeFile(content_.Locate(path_ / name));
+  }
+  bool WriteFile(const std::string& name, std::string_view bytes) const {
+    FileReplacement file(content_.Locate(path_ / name));
     file.Write(bytes);
     if (file.Commit()) return true;
-    log::Error(log::sys_category(), "Could not save profile setting '{}': {}", path.string(),
-               file.error());
+    log::Error(log::sys_category(), "Could not save profile setting '{}': {}",
+               (path_ / name).string(), file.error());
     return false;
   }
 

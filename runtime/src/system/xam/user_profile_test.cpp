@@ -100,6 +100,20 @@ TEST_F(UserProfileTest, KeepsATitlesSettingForTheNextRunOrAtLeastForThisOne) {
   EXPECT_THAT(ValueOf(next_run), ElementsAre(1, 2));
 }
 
+TEST_F(UserProfileTest, SavesNothingThroughALinkThatCameWithTheFolder) {
+  testing::RunningTitle title;
+  const std::filesystem::path folder = title.user_data() / "4F560001/profile/User";
+  const std::filesystem::path elsewhere = title.user_data().parent_path() / "elsewhere";
+  create_directories(folder);
+  testing::WriteText(elsewhere, "untouched");
+  create_symlink(elsewhere, folder / "63E83FFF");
+  UserProfile& profile = *title.state().user_profile();
+  EXPECT_FALSE(profile.GetSetting(kTitleSetting)->has_value);
+  EXPECT_FALSE(
+      profile.AddSetting(std::make_unique<UserProfile::BinarySetting>(kTitleSetting, Bytes{1})));
+  EXPECT_EQ(testing::ReadText(elsewhere), "untouched");
+}
+
 TEST_F(UserProfileTest, KeepsTheTitlesSettingsUnderAnotherName) {
   testing::RunningTitle title;  // the player is "User" by now
   const std::filesystem::path folders = title.user_data() / "4F560001/profile";

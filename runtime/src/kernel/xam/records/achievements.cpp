@@ -50,8 +50,8 @@ class AchievementStore {
  private:
   void Load() {
     const TomlDocument document = ReadTomlFile(path_);
-    is_file_damaged_ = document.is_damaged();
-    if (is_file_damaged_) {
+    const bool was_damaged = std::exchange(is_file_damaged_, document.is_damaged());
+    if (is_file_damaged_ && !was_damaged) {
       log::Warn(log::krnl_category(), "Achievement store '{}' could not be parsed: {}",
                 path_.string(), document.error);
     }

@@ -1,5 +1,7 @@
 #include "lan_database.h"
 
+#include <compat/folder_lock.h>
+#include <orvane/core/file_replacement.h>
 #include <orvane/core/log.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/user_profile.h>
@@ -74,15 +76,20 @@ void CountMatch(LanPlayerRecord& player, const std::vector<SessionStatView>& vie
 
 std::unique_lock<std::mutex> LanDatabase::LoadLanDatabase() {
   std::unique_lock lock(mutex_);
-  if (std::exchange(is_loaded_, true)) return lock;
   const std::filesystem::path path = LanLeaderboardPath(kernel_state_);
+  std::optional<std::string> text = ReadWholeFile(path);
+  if (std::exchange(is_loaded_, true) && text == known_text_) return lock;
+  known_text_ = std::move(text);
   const LanLeaderboard file = ReadLanLeaderboard(path);
   is_file_damaged_ = !file.error.empty();
   if (is_file_damaged_) {
     log::Error(log::krnl_category(), "[LANBOARD] Parse failed '{}': {}", path.string(), file.error);
   }
   if (!file.players) return lock;
-  for (const LanPlayerRecord& player : *file.players) players_[player.xuid] = player;
+  for (const LanPlayerRecord& player : *file.players) {
+    const auto [known, is_new] = players_.try_emplace(player.xuid, player);
+    if (!is_new && known->second.record_version <= player.record_version) known->second = player;
+  }
   log::Info(log::krnl_category(), "[LANBOARD] Loaded {} persistent player record{}",
             players_.size(), PluralEnding(players_.size()));
   return lock;
@@ -90,11 +97,6 @@ std::unique_lock<std::mutex> LanDatabase::LoadLanDatabase() {
 
 void LanDatabase::SaveLanDatabase() {
   const std::lock_guard saving(save_mutex_);
-  std::vector<LanPlayerRecord> players;
-  {
-    const std::lock_guard lock(mutex_);
-    for (const auto& [xuid, player] : players_) players.push_back(player);
-  }
   const std::filesystem::path path = LanLeaderboardPath(kernel_state_);
   std::error_code no_folder;
   std::filesystem::create_directories(path.parent_path(), no_folder);
@@ -103,14 +105,23 @@ void LanDatabase::SaveLanDatabase() {
                path.parent_path().string(), no_folder.message());
     return;
   }
+  const compat::FolderLock other_copies(path.parent_path());
+  std::unique_lock lock = LoadLanDatabase();
+  std::vector<LanPlayerRecord> players;
+  for (const auto& [xuid, player] : players_) players.push_back(player);
+  const bool keep_old_file = is_file_damaged_;
+  lock.unlock();
+
   const size_t count = players.size();
   const std::string error = WriteLanLeaderboard(path, {kernel_state_.title_id(), Now()},
-                                                std::move(players), is_file_damaged_);
+                                                std::move(players), keep_old_file);
   if (!error.empty()) {
     log::Error(log::krnl_category(), "[LANBOARD] Save failed '{}': {}", path.string(), error);
     return;
   }
+  lock.lock();
   is_file_damaged_ = false;
+  known_text_ = ReadWholeFile(path);
   log::Info(log::krnl_category(), "[LANBOARD] Saved {} player record{}", count,
             PluralEnding(count));
 }

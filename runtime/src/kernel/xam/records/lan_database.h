@@ -1,6 +1,6 @@
 // Every player that this machine has met on the local network, in place of the console's online
 // leaderboards. The leaderboard file is read at the first call and written after every change that
-// matters; failures are logged, and memory stays the master copy. Any thread.
+// matters; failures are logged, and memory stays the master copy. Any thread, and several programs.
 #pragma once
 
 #include <orvane/kernel/xam/lan_leaderboard.h>
@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -37,7 +38,8 @@ class LanDatabase {
   void ApplyMatchToLanDatabase(const FinishedMatch& match);
 
  private:
-  // Also gives the lock.
+  // Takes in what is newer in the file, if another copy of the program has written it. Also gives
+  // the lock.
   std::unique_lock<std::mutex> LoadLanDatabase();
   void SaveLanDatabase();
 
@@ -52,7 +54,8 @@ class LanDatabase {
   std::mutex save_mutex_;
   std::mutex mutex_;
   bool is_loaded_ = false;
-  bool is_file_damaged_ = false;  // once loaded, under the lock for saving
+  std::optional<std::string> known_text_;  // the file as it was last read or written
+  bool is_file_damaged_ = false;
   std::map<uint64_t, LanPlayerRecord> players_;
 };
 

@@ -1,12 +1,11 @@
 #include "match_record.h"
 
+#include <compat/folder_lock.h>
 #include <fmt/format.h>
 #include <orvane/core/log.h>
 #include <orvane/core/toml_file.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/user_profile.h>
-
-#include <mutex>
 
 #include "record_files.h"
 
@@ -83,8 +82,7 @@ void CommitLocalMatchRecord(const system::KernelState& kernel_state, const Finis
                folder.string(), no_folder.message());
     return;
   }
-  static std::mutex name_mutex;  // from finding a name until it is taken
-  const std::lock_guard lock(name_mutex);
+  const compat::FolderLock lock(folder);  // from finding a name until it is taken
   const std::filesystem::path path = FreeName(folder, match);
   const std::string error =
       SaveTomlFile(path, Describe(kernel_state, match),

@@ -122,6 +122,20 @@ TEST_F(PlayerRecordsTest, LosesNobodyToThreadsThatLoadAndSaveAtOnce) {
   EXPECT_EQ(ReadLanLeaderboard(board_).players.value().size(), 13u);
 }
 
+TEST_F(PlayerRecordsTest, CopiesOfTheProgramCountEachOthersPlayersAndMatches) {
+  constexpr uint64_t kOpponent = 0xB0000;
+  LanDatabase other(title_.state());
+  for (uint64_t round = 1; round <= 3; ++round) {
+    database_.EnsureLanPlayer(round, "a");
+    other.EnsureLanPlayer(10 + round, "b");
+    for (LanDatabase* copy : {&database_, &other}) {
+      copy->ApplyMatchToLanDatabase({.remote_xuids = {kOpponent}});
+    }
+  }
+  EXPECT_EQ(ReadLanLeaderboard(board_).players.value().size(), 8u);
+  EXPECT_EQ(database_.EnsureLanPlayer(kOpponent, "").games, 6u);
+}
+
 TEST_F(PlayerRecordsTest, TakesInOnlySoManyPlayersByHearsay) {
   constexpr size_t kMost = LanDatabase::kMostPlayersByHearsay;
   std::vector<LanPlayerRecord> cards;
