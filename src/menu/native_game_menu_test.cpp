@@ -21,6 +21,7 @@ using orvane::testing::ReadText;
 using orvane::testing::WriteText;
 using ::testing::AllOf;
 using ::testing::HasSubstr;
+using ::testing::Not;
 
 class MenuOverTheSample : public ::testing::Test {
  protected:
@@ -118,6 +119,28 @@ TEST_F(MenuOverTheSample, HidesThePadFromTheGame) {
   EXPECT_THAT(program_.Log(), AllOf(HasSubstr("holds the buttons 0000, the stick at 0000;"),
                                     HasSubstr("result=0x000010D2"),  // no keystroke
                                     HasSubstr("The game ended with code 100")));
+}
+
+// What the test of the menu's state takes for a restart is what the program does.
+TEST_F(MenuOverTheSample, FindsAfterARestartWhatLauncherAndTitleHaveLeft) {
+  const std::string lost[] = {"\nvsync = false", "\npresent_letterbox = false",
+                              "\nvideo_mode_refresh_rate = 50",
+                              "\ntexture_cache_memory_limit_soft = 512"};
+  program_.UseSampleSettings();
+  std::ofstream settings(program_ / "veyra.toml", std::ios::app);
+  for (const std::string& setting : lost) settings << setting;
+  settings << "\naudio_mute = true\npresent_safe_area_x = 85\n";
+  settings.close();
+  program_.Stay();
+  WriteText(program_ / "script", "press 14\n");  // right, to the first preset, which is saved
+  program_.Start({.environment = "VEYRA_PAD_SCRIPT=script PYRAL_RECOMP_DEBUG_OPEN_MENU=1 "
+                                 "PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE=1",
+                  .arguments = "--input_backend xinput"});
+  ASSERT_TRUE(program_.AwaitLog("Saved config to "));
+  const std::string saved = ReadText(program_ / "veyra.toml");
+  EXPECT_THAT(saved,
+              AllOf(HasSubstr("\naudio_mute = true"), HasSubstr("\npresent_safe_area_x = 85")));
+  for (const std::string& setting : lost) EXPECT_THAT(saved, Not(HasSubstr(setting)));
 }
 
 TEST_F(MenuOverTheSample, DoesNotKeepModsOnByItsSave) {
