@@ -7,7 +7,7 @@
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
 
-#include <algorithm>
+#include <iterator>
 #include <string_view>
 
 #include "audio/conversion.h"
@@ -129,21 +129,16 @@ bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream) {
     if (!SDL_PutAudioStreamData(stream, chunk, size))
       return Fail("SDL_PutAudioStreamData() failed while filling silence");
     // The game may have been called and have had nothing to submit, as while it is paused.
-    LetClientSubmit();
+    if (client_semaphore_.GetCount() < queue_depth_) client_semaphore_.Release(1, nullptr);
     return true;
   }
   if (!cvars::audio_mute())
     (channel_count_ == kStereo ? MixToStereo : Interleave)(queue_.front(), chunk);
   pool_.splice(pool_.begin(), queue_, queue_.begin());
-  // Also for a frame that is lost, or the game would be called less and less.
-  LetClientSubmit();
+  // Also for a frame that is lost, or the game would be called less and less. Only after silence
+  // for which the game was merely late it has submitted too many.
+  if (std::ssize(queue_) < queue_depth_) client_semaphore_.Release(1, nullptr);
   return SDL_PutAudioStreamData(stream, chunk, size) || Fail("SDL_PutAudioStreamData() failed");
-}
-
-// Unless it is ahead as far as it may be, which it is after silence that it was only late for.
-void SDLAudioDriver::LetClientSubmit() {
-  const int ahead = client_semaphore_.GetCount() + static_cast<int>(queue_.size());
-  if (ahead < queue_depth_) client_semaphore_.Release(1, nullptr);
 }
 
 }  // namespace orvane::audio::sdl

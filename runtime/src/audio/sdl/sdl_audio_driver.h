@@ -33,7 +33,6 @@ class SDLAudioDriver : public AudioDriver {
   void ProvideFor(int frames_at_once);
   // Gives the stream one frame, or as much silence. False when it takes nothing.
   bool PutChunk(SDL_AudioStream* stream);
-  void LetClientSubmit();
 
   thread::Semaphore& client_semaphore_;
   int queue_depth_;  // SDL's thread alone uses it
