@@ -67,6 +67,8 @@ struct GraphicsPipeline {
   bool vertex_writes_memory = false;
 };
 
+struct PassKind;
+
 class PipelineState final : public DeviceObject<ID3D12PipelineState, ID3D12Pageable> {
  public:
   static HRESULT Create(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* description,
@@ -78,6 +80,8 @@ class PipelineState final : public DeviceObject<ID3D12PipelineState, ID3D12Pagea
   // One of these is there.
   const GraphicsPipeline* graphics() const { return graphics_.get(); }
   const ShaderStage* compute() const { return compute_.program ? &compute_ : nullptr; }
+  // Null for compute shaders that are only interpreted.
+  const PassKind* pass() const { return pass_; }
 
  private:
   explicit PipelineState(RootSignature* signature) : signature_(signature) {}
@@ -85,6 +89,7 @@ class PipelineState final : public DeviceObject<ID3D12PipelineState, ID3D12Pagea
   const Microsoft::WRL::ComPtr<RootSignature> signature_;
   std::unique_ptr<const GraphicsPipeline> graphics_;
   ShaderStage compute_;
+  const PassKind* pass_ = nullptr;
 };
 
 }  // namespace compat::d3d12
