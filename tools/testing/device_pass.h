@@ -1,4 +1,4 @@
-// Holds the device's own form of a shader against the shader itself.
+// Holds the device's own form of some shaders against the shaders themselves.
 #pragma once
 
 #include <compat/device.h>
@@ -6,25 +6,30 @@
 
 #include <cstdint>
 #include <cstring>
-#include <functional>
+#include <ios>
 #include <vector>
 
 namespace orvane::testing {
 
-// `work` makes the pipeline, runs it and returns what it has left.
-inline void ExpectDevicePass(const std::vector<uint8_t>& shader,
-                             const std::function<std::vector<uint8_t>()>& work) {
+// `work` makes the pipeline with these shaders, runs it and returns what it has left.
+template <typename Work>
+void ExpectDevicePass(const std::vector<std::vector<uint8_t>>& shaders, const Work& work) {
   compat::SetDevicePasses(false);
-  const std::vector<uint8_t> expected = work();
+  const auto expected = work();
   compat::SetDevicePasses(true);
   compat::TakeDevicePassCount();
-  EXPECT_TRUE(work() == expected) << "The pass leaves other bits than its shader";
-  uint32_t checksum[4];
-  std::memcpy(checksum, shader.data() + 4, sizeof checksum);
-  EXPECT_EQ(compat::TakeDevicePassCount(), 1)
-      << "The device does not know this shader any more, or not with these formats. Its checksum "
-      << std::hex << "is {0x" << checksum[0] << ", 0x" << checksum[1] << ", 0x" << checksum[2]
-      << ", 0x" << checksum[3] << '}';
+  EXPECT_TRUE(work() == expected) << "The pass leaves other bits than its shaders";
+  if (compat::TakeDevicePassCount()) return;
+  ::testing::Message checksums;
+  checksums << std::hex;
+  for (const std::vector<uint8_t>& shader : shaders) {
+    uint32_t words[4];
+    std::memcpy(words, shader.data() + 4, sizeof words);
+    checksums << "\n{0x" << words[0] << ", 0x" << words[1] << ", 0x" << words[2] << ", 0x"
+              << words[3] << '}';
+  }
+  ADD_FAILURE() << "The device does not know these shaders, or not with such formats. They have:"
+                << checksums;
 }
 
 }  // namespace orvane::testing

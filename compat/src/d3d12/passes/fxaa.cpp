@@ -8,8 +8,6 @@
 namespace compat::d3d12 {
 namespace {
 
-constexpr uint32_t kGroupHeight = 8;
-
 // How much neighbours have to differ, as a part of the brightest, and at least.
 struct Threshold {
   float relative;
@@ -36,31 +34,31 @@ class FxaaPass final : public Pass {
     for (const LevelTexels& picture : {pass->source_, pass->target_}) {
       if (picture.width != size[0] || picture.height != size[1]) return nullptr;
     }
+    pass->width_ = size[0];
+    pass->height_ = size[1];
     return pass;
   }
 
   void RunRow(uint32_t row, shader::Executor& executor) const override {
-    const uint32_t top = row * kGroupHeight;
-    const uint32_t end = std::min(top + kGroupHeight, source_.height);
-    Rows rows(source_.width);
+    Rows rows(width_);
     Edges edges;
     const auto run = [&] {
       if (edges.count) executor.RunThreads({&edges.x, &edges.y}, edges.count);
       edges.count = 0;
     };
-    for (uint32_t y = top; y < end; ++y) {
+    ForEachLine(row, [&](uint32_t y) {
       CopyRow(y);
       FindLumas(y ? y - 1 : 0, rows.above);
       FindLumas(y, rows.own);
-      FindLumas(std::min(y + 1, source_.height - 1), rows.below);
+      FindLumas(std::min(y + 1, height_ - 1), rows.below);
       MarkEdges(rows);
-      for (uint32_t x = 0; x < source_.width; ++x) {
+      for (uint32_t x = 0; x < width_; ++x) {
         if (!rows.is_edge[x]) continue;
         edges.x.words[edges.count] = x;
         edges.y.words[edges.count] = y;
         if (++edges.count == shader::kLaneCount) run();
       }
-    }
+    });
     run();
   }
 
@@ -92,7 +90,7 @@ class FxaaPass final : public Pass {
       const uint32_t scaled = value * 1023 + 32768;
       return (scaled + (scaled >> 16)) >> 16;
     };
-    for (uint32_t x = 0; x < source_.width; ++x) {
+    for (uint32_t x = 0; x < width_; ++x) {
       to[x] = level(from[4 * x]) | level(from[4 * x + 1]) << 10 | level(from[4 * x + 2]) << 20 |
               3u << 30;
     }
@@ -101,9 +99,9 @@ class FxaaPass final : public Pass {
   void FindLumas(uint32_t y, std::vector<float>& lumas) const {
     const uint16_t* const from = Texels(y);
     float* const to = lumas.data() + 1;
-    for (uint32_t x = 0; x < source_.width; ++x) to[x] = static_cast<float>(from[4 * x + 3]);
+    for (uint32_t x = 0; x < width_; ++x) to[x] = static_cast<float>(from[4 * x + 3]);
     to[-1] = to[0];
-    to[source_.width] = to[source_.width - 1];
+    to[width_] = to[width_ - 1];
   }
 
   // At least all those that the shader takes for edges.
@@ -116,7 +114,7 @@ class FxaaPass final : public Pass {
     const Threshold threshold = threshold_;
     const auto max = [](float a, float b) { return a > b ? a : b; };
     const auto min = [](float a, float b) { return a < b ? a : b; };
-    for (uint32_t x = 0; x < source_.width; ++x) {
+    for (uint32_t x = 0; x < width_; ++x) {
       const float left = own[static_cast<int>(x) - 1];
       const float right = own[x + 1];
       const float highest = max(max(max(above[x], below[x]), max(left, right)), own[x]);

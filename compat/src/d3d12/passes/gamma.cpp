@@ -7,7 +7,6 @@
 namespace compat::d3d12 {
 namespace {
 
-constexpr uint32_t kGroupHeight = 8;
 constexpr int kChannelCount = 3;
 
 uint32_t ToUnorm(float value, uint32_t largest) {
@@ -80,14 +79,13 @@ class GammaPass final : public Pass {
   }
 
   void RunRow(uint32_t row, shader::Executor&) const override {
-    const uint32_t end = std::min((row + 1) * kGroupHeight, height_);
-    for (uint32_t y = row * kGroupHeight; y < end; ++y) {
+    ForEachLine(row, [&](uint32_t y) {
       const auto* const from =
           reinterpret_cast<const uint32_t*>(source_.texels) + size_t{y} * source_.row_length;
       auto* const to =
           reinterpret_cast<typename Texel::Word*>(target_.texels) + size_t{y} * target_.row_length;
       for (uint32_t x = 0; x < width_; ++x) to[x] = Apply(from[x]);
-    }
+    });
   }
 
  private:
@@ -121,8 +119,6 @@ class GammaPass final : public Pass {
 
   LevelTexels source_;
   LevelTexels target_;
-  uint32_t width_ = 0;
-  uint32_t height_ = 0;
   uint32_t shifts_[kChannelCount]{};
   typename Texel::Word colors_[kChannelCount][kLevelCount];
   float lumas_[kChannelCount][Texel::kHasLuma ? kLevelCount : 1];

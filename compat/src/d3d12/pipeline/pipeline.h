@@ -15,6 +15,9 @@
 
 namespace compat::d3d12 {
 
+struct PassKind;
+struct RectanglePassKind;
+
 inline constexpr uint32_t kVertexBufferCount = 16;
 
 // An input of the vertex shader that comes from a vertex buffer.
@@ -65,9 +68,9 @@ struct GraphicsPipeline {
   bool writes_memory = false;
   // A shader before it does, so they run even when nothing is seen.
   bool vertex_writes_memory = false;
+  // Null for pipelines whose shaders are only interpreted.
+  const RectanglePassKind* pass = nullptr;
 };
-
-struct PassKind;
 
 class PipelineState final : public DeviceObject<ID3D12PipelineState, ID3D12Pageable> {
  public:

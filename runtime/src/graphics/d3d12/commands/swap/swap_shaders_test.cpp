@@ -99,7 +99,7 @@ TEST_F(SwapShaders, GammaRampsEqualTheirModels) {
     };
     for (const bool with_luma : {false, true}) {
       const std::vector<uint8_t> shader = WriteGammaShader(kind, with_luma);
-      ExpectDevicePass(shader, [&] {
+      ExpectDevicePass({shader}, [&] {
         return RunInto(with_luma ? DXGI_FORMAT_R16G16B16A16_UNORM : DXGI_FORMAT_R10G10B10A2_UNORM,
                        shader);
       });
@@ -212,7 +212,7 @@ TEST_F(SwapShaders, BothFxaaPresetsEqualTheirModel) {
       {FxaaQuality::kExtreme, {image, {1, 1, 1, 1, 1, 1.5, 2, 2, 2, 2, 4, 8}, 1, 0.063, 0.0312}}};
   for (const auto& [quality, model] : presets) {
     const std::vector<uint8_t> shader = WriteFxaaShader(quality);
-    ExpectDevicePass(shader, [&] { return RunInto(DXGI_FORMAT_R10G10B10A2_UNORM, shader); });
+    ExpectDevicePass({shader}, [&] { return RunInto(DXGI_FORMAT_R10G10B10A2_UNORM, shader); });
     const std::vector<Color> colors = Run(shader);
     int shifted = 0;
     for (int i = 0; i < kPixelCount; ++i) {
