@@ -88,7 +88,11 @@ class PresentationPass final : public Pass {
       pass->columns_.emplace_back(static_cast<uint32_t>(x - pass->left_),
                                   std::bit_cast<float>(constants[2]), pass->source_.width);
     }
-    if (kIsDithered) pass->dither_offsets_ = input.pixel.Table();
+    if (kIsDithered) {
+      pass->dither_offsets_ = input.pixel.Table();
+    } else {
+      pass->FillLevels();
+    }
     return pass;
   }
 
@@ -98,12 +102,14 @@ class PresentationPass final : public Pass {
       const auto y = static_cast<uint32_t>(area_.top) + line;
       const uint32_t row_in_picture = y - static_cast<uint32_t>(top_);
       const Neighbours rows(row_in_picture, inverse_height_, source_.height);
+      auto* const to = reinterpret_cast<uint32_t*>(target_ + y * target_row_size_) + area_.left;
+      if (has_own_width_ && rows.weight == 0 && dither_offsets_.empty())
+        return CopyRow(rows.first, to);
       // Mostly the next row has one of them, too.
       if (second.number == rows.first) std::swap(first, second);
       Stretch(rows.first, first);
       if (rows.weight != 0) Stretch(rows.second, second);
       const StretchedRow& other = rows.weight != 0 ? second : first;
-      auto* const to = reinterpret_cast<uint32_t*>(target_ + y * target_row_size_) + area_.left;
       WriteRow(first.colors, other.colors, rows.weight, row_in_picture, to);
     });
   }
@@ -117,11 +123,31 @@ class PresentationPass final : public Pass {
     std::vector<Color> colors;
   };
 
+  void FillLevels() {
+    for (uint32_t i = 0; i <= kLargestLevel; ++i)
+      levels_[i] = static_cast<uint8_t>(Pack(Unpack(i << 20) / float{kLargestLevel}));
+    has_own_width_ =
+        std::ranges::all_of(columns_, [](const Neighbours& column) { return column.weight == 0; });
+  }
+
+  // Between no texels, and without dithering.
+  void CopyRow(uint32_t number, uint32_t* to) const {
+    const uint32_t* const texels = TexelsOf(number);
+    for (const Neighbours& column : columns_) {
+      const uint32_t texel = texels[column.first];
+      *to++ = uint32_t{levels_[texel & 1023]} << 16 | uint32_t{levels_[texel >> 10 & 1023]} << 8 |
+              levels_[texel >> 20 & 1023] | 0xFF000000;
+    }
+  }
+
+  const uint32_t* TexelsOf(uint32_t row) const {
+    return reinterpret_cast<const uint32_t*>(source_.texels) + size_t{row} * source_.row_length;
+  }
+
   void Stretch(uint32_t number, StretchedRow& row) const {
     if (row.number == number) return;
     row.number = number;
-    const auto* const texels =
-        reinterpret_cast<const uint32_t*>(source_.texels) + size_t{number} * source_.row_length;
+    const uint32_t* const texels = TexelsOf(number);
     Color* to = row.colors.data();
     for (const Neighbours& column : columns_)
       *to++ = Mix(Unpack(texels[column.first]), Unpack(texels[column.second]), column.weight);
@@ -150,6 +176,8 @@ class PresentationPass final : public Pass {
   int top_ = 0;
   float inverse_height_ = 0;
   std::vector<Neighbours> columns_;
+  bool has_own_width_ = false;
+  uint8_t levels_[kLargestLevel + 1];         // As the window has them.
   std::span<const uint32_t> dither_offsets_;  // In the first of four words each.
 };
 
