@@ -22,6 +22,12 @@ Image LastPresentedImage(HWND window = nullptr);
 // results are the same, whatever the number.
 void SetDeviceWorkerCount(int count);
 
+// The device has some of the runtime's shaders in C++ as well, and uses that unless told otherwise
+// before it makes the pipeline. The pictures are the same.
+void SetDevicePasses(bool are_used);
+// How often it did so since the last call.
+int TakeDevicePassCount();
+
 // The last reason why something was refused.
 std::string LastDeviceMessage();
 

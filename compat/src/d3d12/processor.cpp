@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "d3d12/passes/pass.h"
 #include "d3d12/resources/addresses.h"
 #include "report.h"
+#include "settings.h"
 
 namespace compat::d3d12 {
 namespace {
@@ -213,7 +216,15 @@ void Processor::Draw(const DrawRange& range) {
   draw.base_vertex = range.base_vertex;
   draw.first_instance = range.first_instance;
   draw.sample_counter = counter_;
-  renderer_.Add(draw);
+  if (const auto pass = MakePass(draw, compute_stages_[0]->resources)) {
+    CountPass();
+    Finish();
+    workers_.Run(pass->row_count(), [&](int worker, uint32_t row) {
+      pass->RunRow(row, compute_stages_[worker]->executor);
+    });
+  } else {
+    renderer_.Add(draw);
+  }
 }
 
 void Processor::Finish() {
@@ -262,19 +273,31 @@ void Processor::Dispatch(uint32_t x, uint32_t y, uint32_t z) {
   }
   if (is_strict_) CheckTables(*stage, compute_arguments_);
   Finish();
+  std::vector<uint8_t> is_bound(static_cast<size_t>(workers_.count()));
+  const auto bind = [&](int worker) -> shader::Executor& {
+    auto& [executor, resources] = *compute_stages_[worker];
+    if (!std::exchange(is_bound[worker], true)) {
+      resources.Set(compute_arguments_, *stage);
+      executor.Bind(stage->program, resources);
+    }
+    return executor;
+  };
+  if (const PassKind* const kind = pipeline_->pass()) {
+    ShaderResources& resources = compute_stages_[0]->resources;
+    resources.Set(compute_arguments_, *stage);
+    if (const auto pass = MakePass(*kind, PassInput(resources, *stage, {x, y, z}))) {
+      CountPass();
+      return workers_.Run(pass->row_count(),
+                          [&](int worker, uint32_t row) { pass->RunRow(row, bind(worker)); });
+    }
+  }
   const uint64_t group_count = uint64_t{x} * y * z;
   // Binding the shader costs as much as some groups.
   const uint64_t tasks_wanted = static_cast<uint64_t>(workers_.count()) * 8;
   const uint64_t task_size = std::max<uint64_t>(group_count / tasks_wanted, 4);
   const uint64_t task_count = (group_count + task_size - 1) / task_size;
-  std::vector<uint8_t> is_bound(static_cast<size_t>(workers_.count()));
   workers_.Run(static_cast<uint32_t>(task_count), [&](int worker, uint32_t number) {
-    auto& [executor, resources] = *compute_stages_[worker];
-    if (!is_bound[worker]) {
-      resources.Set(compute_arguments_, *stage);
-      executor.Bind(stage->program, resources);
-      is_bound[worker] = true;
-    }
+    shader::Executor& executor = bind(worker);
     const uint64_t end = std::min(group_count, (number + 1) * task_size);
     for (uint64_t i = number * task_size; i < end; ++i) {
       const auto row = static_cast<uint32_t>(i / x);

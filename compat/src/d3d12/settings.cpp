@@ -2,6 +2,7 @@
 
 #include <DXProgrammableCapture.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <mutex>
 #include <string_view>
@@ -19,6 +20,7 @@ struct Requests {
   int creations_until_failure = 0;
   bool has_creation_failed = false;
   CaptureCounts captures;
+  std::atomic<int> pass_count = 0;
 };
 
 constinit Requests requests;
@@ -56,6 +58,10 @@ bool IsCreationToFail() {
   return true;
 }
 
+void CountPass() {
+  ++requests.pass_count;
+}
+
 HRESULT GetGraphicsAnalysis(REFIID id, void** analysis) {
   if (analysis) *analysis = nullptr;
   if (!CurrentSettings().faults.has_graphics_analysis) return E_NOINTERFACE;
@@ -74,6 +80,15 @@ void SetDeviceWorkerCount(int count) {
 void SetStrictDevices(bool is_strict) {
   std::lock_guard guard(requests.lock);
   requests.settings.is_strict = is_strict;
+}
+
+void SetDevicePasses(bool are_used) {
+  std::lock_guard guard(requests.lock);
+  requests.settings.has_passes = are_used;
+}
+
+int TakeDevicePassCount() {
+  return requests.pass_count.exchange(0);
 }
 
 void SetDeviceFaults(const DeviceFaults& faults) {

@@ -9,6 +9,7 @@ namespace compat::d3d12 {
 struct Settings {
   int worker_count = 0;
   bool is_strict = false;
+  bool has_passes = true;
   DeviceFaults faults;
 };
 
@@ -19,6 +20,9 @@ bool IsProgramStrict();
 
 // To be asked once for each object that a device is about to create.
 bool IsCreationToFail();
+
+// For TakeDevicePassCount.
+void CountPass();
 
 // The interface that counts captures, if one was asked for.
 HRESULT GetGraphicsAnalysis(REFIID id, void** analysis);

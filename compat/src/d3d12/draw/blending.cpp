@@ -61,4 +61,14 @@ Blending::Blending(const D3D12_RENDER_TARGET_BLEND_DESC& description,
                        FactorOf(description.DestBlendAlpha, kAlpha), description.BlendOpAlpha};
 }
 
+bool Blending::is_by_component() const {
+  for (int i = 0; i < 4; ++i) {
+    for (const Factor& factor : {equations[i].source, equations[i].old}) {
+      const bool is_of_target = factor.term >= kOld && factor.term < kOld + 4;
+      if (factor.term == kSaturatedAlpha || (is_of_target && factor.term != kOld + i)) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace compat::d3d12

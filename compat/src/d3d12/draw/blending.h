@@ -36,6 +36,9 @@ struct Blending {
   Blending(const D3D12_RENDER_TARGET_BLEND_DESC& description, const std::array<float, 4>& factor,
            Numbers numbers);
 
+  // Whether a component of the result follows from the source and the same component of the target.
+  bool is_by_component() const;
+
   Equation equations[4];
   float constant[4]{};
   // Targets of normalised numbers never see more than they can hold: from `lowest` to 1.

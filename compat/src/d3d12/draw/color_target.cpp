@@ -1,5 +1,8 @@
 #include "color_target.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "pixel_functions.h"
 
 namespace compat::d3d12 {
@@ -20,7 +23,12 @@ ColorTarget::ColorTarget(const TargetView& view, const D3D12_RENDER_TARGET_BLEND
   memory_ = TargetMemory(view);
   format_ = format.format;
   is_blended_ = blend.BlendEnable && !format.is_integer();
-  if (is_blended_) blending_ = Blending(blend, blend_factor, format.numbers);
+  if (!is_blended_) return;
+  blending_ = Blending(blend, blend_factor, format.numbers);
+  may_use_table_ = blending_.is_by_component() && format.block_size == 4 &&
+                   std::ranges::all_of(format.layout.components, [](const Component& component) {
+                     return component.bits == 8;
+                   });
 }
 
 void ColorTarget::Write(std::span<const Quad> quads, const Lanes* color) const {
@@ -48,6 +56,34 @@ void ColorTarget::Write(const Block& block, const Lanes* color) const {
     BestTexels().pack(format_, color, shader::kAllLanes, texels.data());
   }
   memory_.Write(block, texels[0]);
+}
+
+void ColorTarget::WriteOneColor(std::span<const Block> blocks, const Lanes* color) const {
+  // To fill the table takes as long as to blend so many.
+  constexpr size_t kTableBlocks = 4;
+  if (may_use_table_ && blocks.size() > 2 * kTableBlocks) return BlendByTable(blocks, color);
+  for (const Block& block : blocks) Write(block, color);
+}
+
+void ColorTarget::BlendByTable(std::span<const Block> blocks, const Lanes* color) const {
+  // What becomes of each byte in each place of a texel.
+  uint32_t table[4][256];
+  PackedTexels texels;
+  for (uint32_t first = 0; first < 256; first += shader::kLaneCount) {
+    for (uint32_t i = 0; i < shader::kLaneCount; ++i) texels[0].words[i] = (first + i) * 0x01010101;
+    Blend(color, shader::kAllLanes, texels);
+    for (uint32_t i = 0; i < shader::kLaneCount; ++i) {
+      for (uint32_t byte = 0; byte < 4; ++byte)
+        table[byte][first + i] = texels[0].words[i] & 0xFFu << (8 * byte);
+    }
+  }
+  for (const Block& block : blocks) {
+    memory_.ForEachTexel(block, [&](uint8_t* texel) {
+      const uint32_t blended =
+          table[0][texel[0]] | table[1][texel[1]] | table[2][texel[2]] | table[3][texel[3]];
+      std::memcpy(texel, &blended, sizeof blended);
+    });
+  }
 }
 
 void ColorTarget::Blend(const Lanes* color, shader::LaneMask lanes, PackedTexels& texels) const {

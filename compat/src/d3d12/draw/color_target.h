@@ -29,16 +29,20 @@ class ColorTarget {
   // A faster way for the usual targets.
   bool takes_blocks() const { return memory_.has_word_pixels() && write_mask_[0] == ~0u; }
   void Write(const Block& block, const shader::Lanes* color) const;
+  // The same for one color, which all lanes have.
+  void WriteOneColor(std::span<const Block> blocks, const shader::Lanes* color) const;
 
  private:
   // The texels are the old ones before.
   void Blend(const shader::Lanes* color, shader::LaneMask lanes, PackedTexels& texels) const;
+  void BlendByTable(std::span<const Block> blocks, const shader::Lanes* color) const;
   void ReadSample(std::span<const Quad> quads, uint32_t sample, PackedTexels& texels) const;
   void WriteSample(std::span<const Quad> quads, uint32_t sample, const PackedTexels& texels) const;
 
   TargetMemory memory_;  // Empty when nothing is to be written.
   DXGI_FORMAT format_ = DXGI_FORMAT_UNKNOWN;
   bool is_blended_ = false;
+  bool may_use_table_ = false;  // Components are bytes, and have nothing to do with each other.
   Blending blending_;
   std::array<uint32_t, 4> write_mask_{};  // Bits of the texel.
 };

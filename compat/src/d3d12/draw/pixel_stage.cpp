@@ -98,28 +98,42 @@ bool PixelStage::IsOfOneColor() const {
          std::ranges::all_of(inputs.links, is_even);
 }
 
+template <typename Write>
+void PixelStage::WriteColors(Write write) {
+  for (uint32_t i = 0; i < pipeline_->target_count && has_color_; ++i) {
+    if (targets_[i].is_written()) write(targets_[i], &executor_.lanes(pipeline_->color_outputs[i]));
+  }
+}
+
 void PixelStage::ShadeBlocksWhole(std::span<const Block> blocks, const Weights& weights) {
   static_assert(Block::kQuadCount == kQuadCount);
   Shade();
   runs_[run_count_++] = {primitive_, weights, kQuadCount};
-  const size_t shaded_count = IsOfOneColor() ? 1 : blocks.size();
+  if (IsOfOneColor()) {
+    Quad quads[kQuadCount];
+    blocks[0].ListQuads(pipeline_->raster_samples, quads);
+    SetInputs(quads, kSamplesPerPixel);
+    executor_.Run(shader::kAllLanes, shader::kAllLanes);
+    WriteColors([&](const ColorTarget& target, const shader::Lanes* color) {
+      target.WriteOneColor(blocks, color);
+    });
+    run_count_ = 0;
+    return;
+  }
   // A block ahead: wider vectors cannot read them before they have reached the cache.
   Quad quads[2][kQuadCount];
   const auto list = [&](size_t number) {
-    if (number < shaded_count)
+    if (number < blocks.size())
       blocks[number].ListQuads(pipeline_->raster_samples, quads[number % 2]);
   };
   list(0);
   for (size_t number = 0; number < blocks.size(); ++number) {
-    if (number < shaded_count) {
-      list(number + 1);
-      SetInputs(quads[number % 2], kSamplesPerPixel);
-      executor_.Run(shader::kAllLanes, shader::kAllLanes);
-    }
-    for (uint32_t i = 0; i < pipeline_->target_count && has_color_; ++i) {
-      if (targets_[i].is_written())
-        targets_[i].Write(blocks[number], &executor_.lanes(pipeline_->color_outputs[i]));
-    }
+    list(number + 1);
+    SetInputs(quads[number % 2], kSamplesPerPixel);
+    executor_.Run(shader::kAllLanes, shader::kAllLanes);
+    WriteColors([&](const ColorTarget& target, const shader::Lanes* color) {
+      target.Write(blocks[number], color);
+    });
   }
   run_count_ = 0;
 }
@@ -177,10 +191,8 @@ void PixelStage::RunShader(uint32_t sample) {
   if (!writing) return;
   SetInputs(quads_, sample);
   Finish(quads, executor_.Run(shader::FirstLanes(4 * quad_count_), writing).discarded);
-  for (uint32_t i = 0; i < pipeline_->target_count && has_color_; ++i) {
-    if (!targets_[i].is_written()) continue;
-    targets_[i].Write(quads, &executor_.lanes(pipeline_->color_outputs[i]));
-  }
+  WriteColors(
+      [&](const ColorTarget& target, const shader::Lanes* color) { target.Write(quads, color); });
 }
 
 void PixelStage::SetInputs(const Quad* quads, uint32_t sample) {

@@ -26,6 +26,9 @@ class PixelStage final : public QuadSink {
   // Whether the shader does the same for all whole pixels of the primitive, as in the panels of a
   // menu.
   bool IsOfOneColor() const;
+  // Calls the function with each target that is written, and the shader's color for it.
+  template <typename Write>
+  void WriteColors(Write write);
   void ShadeBlocksWhole(std::span<const Block> blocks, const Weights& weights);
   uint8_t& WaitingPixels(const Quad& quad);
   // Runs the shader for the quads that wait.

@@ -80,6 +80,14 @@ class TargetMemory {
       _mm_storeu_si128(lower_place, _mm_unpackhi_epi64(left, right));
     });
   }
+  // Calls the function with each of the block's texels.
+  template <typename Function>
+  void ForEachTexel(const Block& block, Function function) const {
+    uint8_t* row = FirstOf({block.x, block.y, 0}, 0, 0);
+    for (int y = 0; y < Block::kSize; ++y, row += row_size_) {
+      for (int x = 0; x < Block::kSize; ++x) function(row + 4 * x);
+    }
+  }
 
  private:
   // With the number of the first, and the places of their two rows.

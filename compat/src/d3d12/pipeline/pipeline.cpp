@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "d3d12/passes/pass.h"
 #include "d3d12/report.h"
+#include "d3d12/settings.h"
 
 namespace compat::d3d12 {
 namespace {
@@ -263,6 +265,7 @@ HRESULT PipelineState::Create(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* descript
   if (const char* denied = FindDenied(*pipeline, faults)) {
     return Refuse(E_INVALIDARG, "%s: %s, which is not supported", kFunction, denied);
   }
+  if (CurrentSettings().has_passes) pipeline->pass = FindPass(*pipeline);
   auto* created = new PipelineState(signature);
   created->graphics_ = std::move(pipeline);
   return HandOut(created, id, state);
@@ -281,6 +284,7 @@ HRESULT PipelineState::Create(const D3D12_COMPUTE_PIPELINE_STATE_DESC* descripti
     return Refuse(E_INVALIDARG, "%s: %s", kFunction, error.c_str());
   }
   auto* created = new PipelineState(signature);
+  if (CurrentSettings().has_passes) created->pass_ = FindPass(stage);
   created->compute_ = std::move(stage);
   return HandOut(created, id, state);
 }

@@ -15,6 +15,9 @@
 
 namespace compat::d3d12 {
 
+struct PassKind;
+struct RectanglePassKind;
+
 inline constexpr uint32_t kVertexBufferCount = 16;
 
 // An input of the vertex shader that comes from a vertex buffer.
@@ -65,6 +68,8 @@ struct GraphicsPipeline {
   bool writes_memory = false;
   // A shader before it does, so they run even when nothing is seen.
   bool vertex_writes_memory = false;
+  // Null for pipelines whose shaders are only interpreted.
+  const RectanglePassKind* pass = nullptr;
 };
 
 class PipelineState final : public DeviceObject<ID3D12PipelineState, ID3D12Pageable> {
@@ -78,6 +83,8 @@ class PipelineState final : public DeviceObject<ID3D12PipelineState, ID3D12Pagea
   // One of these is there.
   const GraphicsPipeline* graphics() const { return graphics_.get(); }
   const ShaderStage* compute() const { return compute_.program ? &compute_ : nullptr; }
+  // Null for compute shaders that are only interpreted.
+  const PassKind* pass() const { return pass_; }
 
  private:
   explicit PipelineState(RootSignature* signature) : signature_(signature) {}
@@ -85,6 +92,7 @@ class PipelineState final : public DeviceObject<ID3D12PipelineState, ID3D12Pagea
   const Microsoft::WRL::ComPtr<RootSignature> signature_;
   std::unique_ptr<const GraphicsPipeline> graphics_;
   ShaderStage compute_;
+  const PassKind* pass_ = nullptr;
 };
 
 }  // namespace compat::d3d12

@@ -58,12 +58,17 @@ shader::BufferView ShaderResources::FindBuffer(const shader::ResourceRange& rang
   return view;
 }
 
+const TextureView* ShaderResources::FindView(const shader::ResourceRange& range,
+                                             uint32_t register_index) const {
+  const auto* view = FindDescriptor<TextureView>(SourceOf(range), register_index);
+  if (view && arguments_->checks_states) CheckUse(view->texture, UseOf(range));
+  return view;
+}
+
 shader::Texture* ShaderResources::FindTexture(const shader::ResourceRange& range,
                                               uint32_t register_index) {
-  texture_.view = FindDescriptor<TextureView>(SourceOf(range), register_index);
-  if (!texture_.view) return nullptr;
-  if (arguments_->checks_states) CheckUse(texture_.view->texture, UseOf(range));
-  return &texture_;
+  texture_.view = FindView(range, register_index);
+  return texture_.view ? &texture_ : nullptr;
 }
 
 const shader::Sampler* ShaderResources::FindSampler(const shader::ResourceRange& range,

@@ -42,6 +42,8 @@ class ShaderResources final : public shader::Resources {
                                uint32_t register_index) override;
   const shader::Sampler* FindSampler(const shader::ResourceRange& range,
                                      uint32_t register_index) override;
+  // Null where no texture's view stands.
+  const TextureView* FindView(const shader::ResourceRange& range, uint32_t register_index) const;
 
  private:
   class BoundTexture final : public shader::Texture {

@@ -117,8 +117,8 @@ const SignatureElement* FindElement(std::span<const SignatureElement> signature,
   return nullptr;
 }
 
-std::array<uint32_t, 4> ContainerChecksum(std::span<const uint8_t> bytes) {
-  std::array<uint32_t, 4> state = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476};
+Checksum ContainerChecksum(std::span<const uint8_t> bytes) {
+  Checksum state = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476};
   auto rest = bytes.subspan(dxbc::kChecksumStart);
   const uint32_t bit_count = static_cast<uint32_t>(rest.size()) * 8;
   Block block;

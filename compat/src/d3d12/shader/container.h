@@ -4,6 +4,7 @@
 
 #include <dxbc.h>
 
+#include <array>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -37,6 +38,7 @@ struct Container {
 bool ReadContainer(std::span<const uint8_t> bytes, Container& container, std::string& error);
 
 // The four words that belong into the header of the container, which is at least 20 bytes long.
-std::array<uint32_t, 4> ContainerChecksum(std::span<const uint8_t> bytes);
+using Checksum = std::array<uint32_t, 4>;
+Checksum ContainerChecksum(std::span<const uint8_t> bytes);
 
 }  // namespace compat::shader

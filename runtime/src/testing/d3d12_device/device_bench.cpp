@@ -193,6 +193,17 @@ void Panel(benchmark::State& state) {
   scene.Measure(TextureShader(), {.change = BlendByAlpha});
 }
 
+// What a menu darkens the picture with.
+void Veils(benchmark::State& state) {
+  Scene scene(state, {.width = 512, .height = 128});
+  for (const float alpha : {0.3f, 0.6f}) {
+    scene.AddBox(0, 0, kWidth, kHeight * (1 - alpha / 3), [&](float x, float y) {
+      return TestVertex{x, y, 0, 1, {0, 0, 0.25f, alpha}};
+    });
+  }
+  scene.Measure(TextureShader(), {.change = BlendByAlpha});
+}
+
 // 10,000 of a few pixels all over the canvas, each with constants of its own.
 void TinyDraws(benchmark::State& state) {
   constexpr uint32_t kDrawCount = 10'000;
@@ -255,6 +266,7 @@ BENCHMARK(LongShaderInTwoLayers)->Apply(WithWorkers);
 BENCHMARK(LongShaderInOrderedView)->Apply(WithWorkers);
 BENCHMARK(Triangles)->Apply(WithWorkers);
 BENCHMARK(Panel)->Apply(WithWorkers);
+BENCHMARK(Veils)->Apply(WithWorkers);
 BENCHMARK(TinyDraws)->Apply(WithWorkers);
 BENCHMARK(Correction)->Apply(WithWorkers);
 BENCHMARK_CAPTURE(Copy, 720, 720)->Apply(WithWorkers);

@@ -7,8 +7,10 @@
 #include <thread>
 
 #include "testing/captured_log.h"
+#include "testing/device_pass.h"
 #include "testing/long_tests.h"
 #include "testing/same_elements.h"
+#include "ui/d3d12/presentation_shaders.h"
 #include "ui/d3d12/testing/presentation_test.h"
 #include "ui/presenter/paint_flow.h"
 #include "user/display.h"
@@ -103,6 +105,24 @@ TEST_F(D3D12PresenterTest, PaintsAsAPlainFilterDoes) {
     const compat::Image shown = Shown();
     ASSERT_EQ((PixelSize{shown.width, shown.height}), size);
     ASSERT_LE(Distance(shown, frame, *flow.pass), is_exact ? 0 : 1) << round;
+  }
+}
+
+TEST_F(D3D12PresenterTest, TheDevicesOwnPassLeavesTheSameBits) {
+  const Frame frame = Noise(96, 54, 1);
+  for (const bool is_dithered : {false, true}) {
+    cvar::SetFlagByName("present_dither", is_dithered ? "true" : "false");
+    for (const PixelSize size : {PixelSize{96, 54}, {144, 81}, {100, 90}, {61, 33}}) {
+      SCOPED_TRACE(::testing::Message() << size.width << ", dithered " << is_dithered);
+      const auto shader = WriteBilinearPixelShader(is_dithered ? PaintEffect::kBilinearDither
+                                                               : PaintEffect::kBilinear);
+      ExpectDevicePass({WriteRectangleVertexShader(), shader}, [&] {
+        MakePresenter();
+        Resize(window_.hwnd(), size.width, size.height);
+        EXPECT_TRUE(source_.Publish(*presenter_, frame));
+        return Shown().pixels;
+      });
+    }
   }
 }
 

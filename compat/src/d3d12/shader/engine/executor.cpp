@@ -141,4 +141,13 @@ Executor::Result Executor::RunThreadGroup(const std::array<uint32_t, 3>& group) 
   return result;
 }
 
+Executor::Result Executor::RunThreads(const std::array<const Lanes*, 2>& positions, int count) {
+  const LaneMask threads = FirstLanes(count);
+  for (size_t i = 0; i < positions.size(); ++i) {
+    if (const Place place = thread_places_.thread[i])
+      execution_.engine.add(lanes(place), *positions[i], 0);
+  }
+  return Run(threads, threads);
+}
+
 }  // namespace compat::shader

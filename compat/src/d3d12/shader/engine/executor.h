@@ -43,6 +43,8 @@ class Executor {
 
   // Runs one thread group of a compute shader, whatever its size.
   Result RunThreadGroup(const std::array<uint32_t, 3>& group);
+  // Runs single threads of a compute shader that only asks for their positions in the dispatch.
+  Result RunThreads(const std::array<const Lanes*, 2>& positions, int count);
 
   // Of a geometry shader: the vertices it left in Program::EmittedPlace.
   uint32_t emitted_vertices(int lane) const { return execution_.emitted_vertices[lane]; }

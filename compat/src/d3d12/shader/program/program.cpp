@@ -84,6 +84,7 @@ std::shared_ptr<const Program> DecodeProgram(std::span<const uint8_t> container,
   }
   const auto build = [&](ShaderCode& part) {
     auto program = std::make_shared<Program>();
+    std::memcpy(program->checksum.data(), container.data() + 4, sizeof(Checksum));
     program->inputs = chunks.inputs;
     program->outputs = chunks.outputs;
     program->patch_constants = chunks.patch_constants;
@@ -105,9 +106,9 @@ std::shared_ptr<const Program> DecodeProgram(std::span<const uint8_t> container,
 std::shared_ptr<const Program> ShareProgram(std::span<const uint8_t> container,
                                             std::string& error) {
   static std::mutex mutex;
-  static std::map<std::array<uint32_t, 4>, std::weak_ptr<const Program>> programs;
+  static std::map<Checksum, std::weak_ptr<const Program>> programs;
   if (container.size() < dxbc::kChecksumStart) return DecodeProgram(container, error);
-  std::array<uint32_t, 4> checksum;
+  Checksum checksum;
   std::memcpy(checksum.data(), container.data() + 4, sizeof(checksum));
   if (checksum != ContainerChecksum(container)) return DecodeProgram(container, error);
   {

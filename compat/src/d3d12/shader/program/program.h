@@ -82,6 +82,7 @@ struct Program {
   std::vector<SignatureElement> outputs;
   std::vector<SignatureElement> patch_constants;
   ShaderCode declarations;  // Without instructions.
+  Checksum checksum{};      // Of the container.
 
   // A hull shader has no code itself; each phase runs like a shader of its own. For those of the
   // constants the outputs are the patch constants.

@@ -93,6 +93,7 @@ struct Console {
     compat::SetDeviceWorkerCount(0);
     gpu->Run(BeginScene(gpu->arena(), kScreen));
     const cmd::Texture front = gpu->arena().Allocate({kScreen.width, kScreen.height});
+    end = gpu->NewStream().Swap(front).Store();
     swap = gpu->NewStream().Resolve(front).Swap(front).Store();
   }
 
@@ -102,10 +103,11 @@ struct Console {
   }
 
   std::optional<TestBackend> gpu;
-  cmd::Buffer swap;
+  cmd::Buffer end;   // Of a frame, with the picture as it was before: its memory is used again.
+  cmd::Buffer swap;  // The same with the picture that was drawn.
 };
 
-void ConsoleTriangles(benchmark::State& state, const Look& look) {
+void Frames(benchmark::State& state, const Look& look, cmd::Buffer Console::*end) {
   Console console(state, look);
   const cmd::Buffer frame = console.gpu->NewStream()
                                 .Set(kScreen)
@@ -113,11 +115,25 @@ void ConsoleTriangles(benchmark::State& state, const Look& look) {
                                 .Call(DrawLayers(*console.gpu, look))
                                 .Store();
   MeasurePictures(
-      state, [&] { console.Run(frame); },
+      state,
+      [&] {
+        console.Run(frame);
+        console.Run(console.*end);
+      },
       [&] {
         console.Run(console.swap);
         return console.gpu->Presented().pixels;
       });
+}
+
+void ConsoleTriangles(benchmark::State& state, const Look& look) {
+  Frames(state, look, &Console::end);
+}
+
+// As a real game has them: 512 lit, textured draws in two layers, and all that follows until the
+// picture is the presenter's.
+void GameFrame(benchmark::State& state) {
+  Frames(state, {.interlock = true, .multiply_adds = 30, .draw_count = 512}, &Console::swap);
 }
 
 // Resolve, texture load, gamma and the post effect. Noise is FXAA's worst case, stripes a usual
@@ -137,11 +153,9 @@ void ResolveAndSwap(benchmark::State& state, PostEffect effect, bool is_noise) {
 BENCHMARK_CAPTURE(ConsoleTriangles, targets, {})->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ConsoleTriangles, interlock, {.interlock = true})->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ConsoleTriangles, targets_16x, {.anisotropic_override = "5"})->Apply(WithWorkers);
-BENCHMARK_CAPTURE(ConsoleTriangles, interlock_lit_512_draws,
-                  {.interlock = true, .multiply_adds = 30, .draw_count = 512})
-    ->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ConsoleTriangles, interlock_10240_draws, {.interlock = true, .draw_count = 10240})
     ->Apply(WithWorkers);
+BENCHMARK(GameFrame)->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ResolveAndSwap, plain, PostEffect::kNone, true)->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ResolveAndSwap, fxaa, PostEffect::kFxaa, false)->Apply(WithWorkers);
 BENCHMARK_CAPTURE(ResolveAndSwap, fxaa_of_noise, PostEffect::kFxaa, true)->Apply(WithWorkers);

@@ -26,7 +26,8 @@ BENCHMARK(RequestEightTextures)->ArgName("with_begin_frame")->Arg(0)->Arg(1);
 
 constexpr GuestTexture kLarge{.width = 2048, .height = 2048, .endian = 2};
 
-// From the shared memory into the resource, until the device is done.
+// From the shared memory into the resource, until the device is done. The time is that of all its
+// workers together.
 void LoadLargeTexture(benchmark::State& state) {
   TextureRig rig;
   const auto size = static_cast<uint32_t>(rig.Store(kLarge.key()).base().size());
@@ -40,7 +41,7 @@ void LoadLargeTexture(benchmark::State& state) {
   }
   state.SetBytesProcessed(state.iterations() * size);
 }
-BENCHMARK(LoadLargeTexture)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(LoadLargeTexture)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 
 void ModelLargeTexture(benchmark::State& state) {
   std::mt19937 random;

@@ -11,10 +11,12 @@
 #include "dxbc/testing/checker.h"
 #include "graphics/d3d12/commands/readback/downscale_shader.h"
 #include "testing/d3d12_device/test_device.h"
+#include "testing/device_pass.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
 
+using orvane::testing::ExpectDevicePass;
 using ::testing::IsEmpty;
 
 // No multiples of the thread group's sides.
@@ -38,19 +40,21 @@ class SwapShaders : public ::testing::Test {
     return texture;
   }
 
-  std::vector<Color> Run(const std::vector<uint8_t>& shader) {
-    EXPECT_THAT(dxbc::CheckContainer(shader), IsEmpty());
-    const Resource output =
-        device.Create(TextureDescription(kWidth, kHeight, DXGI_FORMAT_R16G16B16A16_UNORM,
-                                         D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS));
-    const D3D12_UNORDERED_ACCESS_VIEW_DESC view = {.Format = DXGI_FORMAT_R16G16B16A16_UNORM,
-                                                   .ViewDimension = D3D12_UAV_DIMENSION_TEXTURE2D,
-                                                   .Texture2D = {}};
+  std::vector<uint8_t> RunInto(DXGI_FORMAT format, const std::vector<uint8_t>& shader) {
+    const Resource output = device.Create(
+        TextureDescription(kWidth, kHeight, format, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS));
+    const D3D12_UNORDERED_ACCESS_VIEW_DESC view = {
+        .Format = format, .ViewDimension = D3D12_UAV_DIMENSION_TEXTURE2D, .Texture2D = {}};
     device->CreateUnorderedAccessView(output.Get(), nullptr, &view, device.WritableView(0));
     device.SetConstants({kWidth, kHeight, std::bit_cast<uint32_t>(1.0f / kWidth),
                          std::bit_cast<uint32_t>(1.0f / kHeight)});
     device.Dispatch(shader, kWidth / kSwapGroupWidth + 1, kHeight / kSwapGroupHeight + 1);
-    const std::vector<uint8_t> bytes = device.Download(output.Get());
+    return device.Download(output.Get());
+  }
+
+  std::vector<Color> Run(const std::vector<uint8_t>& shader) {
+    EXPECT_THAT(dxbc::CheckContainer(shader), IsEmpty());
+    const std::vector<uint8_t> bytes = RunInto(DXGI_FORMAT_R16G16B16A16_UNORM, shader);
     std::vector<Color> colors(kPixelCount);
     for (size_t i = 0; i < colors.size() * 4; ++i)
       colors[i / 4][i % 4] = (bytes[i * 2] | bytes[i * 2 + 1] << 8) / 65535.0;
@@ -94,7 +98,12 @@ TEST_F(SwapShaders, GammaRampsEqualTheirModels) {
       return std::min(((piece & 0xFFFF) + (piece >> 16) * (value % 8) / 8.0) / 65472, 1.0);
     };
     for (const bool with_luma : {false, true}) {
-      const std::vector<Color> colors = Run(WriteGammaShader(kind, with_luma));
+      const std::vector<uint8_t> shader = WriteGammaShader(kind, with_luma);
+      ExpectDevicePass({shader}, [&] {
+        return RunInto(with_luma ? DXGI_FORMAT_R16G16B16A16_UNORM : DXGI_FORMAT_R10G10B10A2_UNORM,
+                       shader);
+      });
+      const std::vector<Color> colors = Run(shader);
       for (size_t i = 0; i < pixels.size(); ++i) {
         Color expected = {model(pixels[i], 0), model(pixels[i], 1), model(pixels[i], 2), 1};
         if (with_luma) expected[3] = Luma(expected);
@@ -202,7 +211,9 @@ TEST_F(SwapShaders, BothFxaaPresetsEqualTheirModel) {
       {FxaaQuality::kDefault, {image, {1, 1.5, 2, 4, 12}, 0.75, 0.166, 0.0833}},
       {FxaaQuality::kExtreme, {image, {1, 1, 1, 1, 1, 1.5, 2, 2, 2, 2, 4, 8}, 1, 0.063, 0.0312}}};
   for (const auto& [quality, model] : presets) {
-    const std::vector<Color> colors = Run(WriteFxaaShader(quality));
+    const std::vector<uint8_t> shader = WriteFxaaShader(quality);
+    ExpectDevicePass({shader}, [&] { return RunInto(DXGI_FORMAT_R10G10B10A2_UNORM, shader); });
+    const std::vector<Color> colors = Run(shader);
     int shifted = 0;
     for (int i = 0; i < kPixelCount; ++i) {
       const int x = i % kWidth, y = i / kWidth;
