@@ -93,8 +93,7 @@ std::optional<uint64_t> FindLostXuid(const fs::path& save_root) {
   if (!xuids.empty()) {
     TellPlayer(fmt::format(
         "There is no valid player profile, and {} players have saves in {}. A new player begins. "
-        "To "
-        "go on as another, write the name of that player's folder into profile.toml as {}.",
+        "To go on as another, write the name of that player's folder into profile.toml as {}.",
         xuids.size(), PathToUtf8(save_root), kXuidKey));
   }
   return std::nullopt;
@@ -131,7 +130,9 @@ std::string Store(const fs::path& save_root, const ProfileIdentity& identity) {
   const fs::path path = orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile);
   orvane::FileReplacement file(path,
                                {.follow_link = !orvane::filesystem::LeadsOutOf(save_root, path)});
-  if (!file.is_open()) return "Could not write saves/profile.toml.";
+  if (!file.is_open() || fs::is_directory(file.target(), error)) {
+    return "Could not write saves/profile.toml.";
+  }
   file.Write(fmt::format(
       "# Tavric Veyra Recomp player profile\n{} = \"{}\"\n{} = \"{}\"\n{} = \"{}\"\n", kNameKey,
       identity.name, kXuidKey, FormatId(identity.xuid), kMachineKey, identity.machine_id));

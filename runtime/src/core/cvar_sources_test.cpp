@@ -150,33 +150,38 @@ TEST_F(CvarSources, FileSetsVariables) {
 }
 
 TEST_F(CvarSources, VariablesThatComeLaterAreSetToo) {
+  // What a file says of a variable stays, so no other test may use these names.
   const struct {
     int line;
+    std::string name;
     std::vector<std::string> arguments;
     const char* environment;
     const char* file;
     std::string value;
     std::string saved = "F3";  // the file has no key for the default
   } kCases[] = {
-      {__LINE__, {}, nullptr, "", "F3"},
-      {__LINE__, {"--source_late", "F4"}, nullptr, "", "F4"},
-      {__LINE__, {"game", "--source_late=F4", "more"}, nullptr, "", "F4"},
-      {__LINE__, {"--source_late", "F4"}, "F5", "", "F5"},
-      {__LINE__, {"--source_late", "F4"}, "F5", "source_late = 'F6'", "F6", "F6"},
-      {__LINE__, {}, nullptr, "[source]\nlate = 'F6'", "F6", "F6"},
+      {__LINE__, "source_late", {}, nullptr, "", "F3"},
+      {__LINE__, "source_late", {"--source_late", "F4"}, nullptr, "", "F4"},
+      {__LINE__, "source_late", {"game", "--source_late=F4", "more"}, nullptr, "", "F4"},
+      {__LINE__, "source_late", {"--source_late", "F4"}, "F5", "", "F5"},
+      {__LINE__, "source_later", {"--source_later", "F4"}, "F5", "source_later = 'F6'", "F6", "F6"},
+      {__LINE__, "source_later", {}, nullptr, "[source]\nlater = 'F6'", "F6", "F6"},
   };
   for (const auto& c : kCases) {
     const TempFolder folder;
     const auto file = folder / "veyra.toml";
     WriteText(file, c.file);
-    if (c.environment) setenv("ORV_SOURCE_LATE", c.environment, 1);
+    if (c.environment) {
+      setenv("ORV_SOURCE_LATE", c.environment, 1);
+      setenv("ORV_SOURCE_LATER", c.environment, 1);
+    }
     Parse(c.arguments);
     ApplyEnvironment();
     LoadConfig(file);
     {
       std::string value = "F3";
       FlagEntry entry;
-      entry.name = "source_late";
+      entry.name = c.name;
       entry.type = FlagType::String;
       entry.parse = [&](std::string_view text) { return value = text, true; };
       entry.get = [&] { return value; };
@@ -185,9 +190,10 @@ TEST_F(CvarSources, VariablesThatComeLaterAreSetToo) {
       EXPECT_EQ(value, c.value) << "line " << c.line;
       EXPECT_TRUE(SaveConfig(file));
       const toml::table saved = toml::parse(ReadText(file));
-      EXPECT_EQ(saved["source_late"].value_or(saved["source"]["late"].value_or("F3")), c.saved);
+      EXPECT_EQ(saved[c.name].value_or(saved["source"]["later"].value_or("F3")), c.saved);
     }
     unsetenv("ORV_SOURCE_LATE");
+    unsetenv("ORV_SOURCE_LATER");
     Parse({});
   }
 }
@@ -195,10 +201,10 @@ TEST_F(CvarSources, VariablesThatComeLaterAreSetToo) {
 TEST_F(CvarSources, VariablesThatComeLaterKeepToTheirConstraints) {
   const TempFolder folder;
   for (const auto& [written, expected] : {std::pair(50, 50), std::pair(500, 7)}) {
-    WriteText(folder / "veyra.toml", "source_late = " + std::to_string(written));
+    WriteText(folder / "veyra.toml", "source_limited = " + std::to_string(written));
     LoadConfig(folder / "veyra.toml");
     Scalar<int32_t> value(7);
-    const FlagRegistrar late = Define("source_late", "Test", "", value).range(1, 100);
+    const FlagRegistrar late = Define("source_limited", "Test", "", value).range(1, 100);
     EXPECT_EQ(value, expected);
   }
 }

@@ -81,10 +81,10 @@ FileReplacement::FileReplacement(const std::filesystem::path& path, const Option
     const std::filesystem::path linked = std::filesystem::canonical(path, error);
     if (!error) target_ = linked;
   }
-  // Root could put a file in the place of a device.
+  // Root could put a file in the place of a device. A folder fails when the file is moved there.
   const std::filesystem::file_status old = std::filesystem::symlink_status(target_, error);
-  const bool is_file_or_free = is_regular_file(old) || is_symlink(old) || !exists(old);
-  if (!target_.has_filename() || !is_file_or_free) {
+  const bool is_safe = is_regular_file(old) || is_symlink(old) || is_directory(old) || !exists(old);
+  if (!target_.has_filename() || !is_safe) {
     Fail("Not a regular file");
     return;
   }
@@ -127,7 +127,7 @@ bool FileReplacement::Flush() {
 }
 
 std::filesystem::path FileReplacement::KeepOldFile(std::string_view suffix) {
-  if (!Flush()) return {};
+  if (std::error_code error; !Flush() || std::filesystem::is_directory(target_, error)) return {};
   for (int number = 1;; ++number) {
     std::filesystem::path kept = target_;
     kept += number == 1 ? std::string(suffix) : fmt::format("{}{}", suffix, number);

@@ -15,8 +15,8 @@ namespace orvane {
 
 class FileReplacement {
  public:
-  // Opens the path with ".tmp" added. A link is followed, and stays a link. What exists and is no
-  // regular file, like a folder or a device, cannot be replaced.
+  // Opens the path with ".tmp" added. A link is followed, and stays a link. A device
+  // or a pipe cannot be replaced, nor can a folder, which only Commit says.
   explicit FileReplacement(const std::filesystem::path& path);
   struct Options {
     std::string_view temporary_suffix = ".tmp";

@@ -472,10 +472,13 @@ TEST_F(WriteWatchTest, GivesUpAllWatchesForOtherMemory) {
     }
     return page;
   };
-  const uint32_t end = watch_every_other(Memory::kPhysicalSize / kPage);
-  if (TakeReports().empty()) {
-    memory_->EndAllWatches();
-    GTEST_SKIP() << "the host has room enough";
+  uint32_t end = 0;
+  for (int round = 0; round < 2; ++round) {  // the first takes away what earlier tests have left
+    end = watch_every_other(Memory::kPhysicalSize / kPage);
+    if (TakeReports().empty()) {
+      memory_->EndAllWatches();
+      GTEST_SKIP() << "the host has room enough";
+    }
   }
   watch_every_other(end - 20);  // almost as many
   EXPECT_TRUE(reports_.empty());

@@ -130,7 +130,8 @@ TEST_F(XThreadTest, HasItsRecords) {
 }
 
 TEST_F(XThreadTest, IsNotCountedWhenTheHostHasNoThreadForIt) {
-  const uint32_t count_before = ThreadCount();
+  // They differ by threads that earlier tests never let run.
+  const uint32_t count_before = ThreadCount(), listed_before = CountListedThreads();
   const testing::CapturedLog log(log::sys_category(), LogLevel::kError);
   std::vector<object_ref<XThread>> threads = {MakeSuspended()};  // the first starts helpers too
   X_STATUS status = X_STATUS_SUCCESS;
@@ -146,7 +147,7 @@ TEST_F(XThreadTest, IsNotCountedWhenTheHostHasNoThreadForIt) {
   EXPECT_EQ(status, X_STATUS_NO_MEMORY);
   EXPECT_THAT(log.lines(), ::testing::ElementsAre("error: CreateThread failed"));
   EXPECT_EQ(ThreadCount(), count_before + threads.size() - 1);
-  EXPECT_EQ(CountListedThreads(), ThreadCount());
+  EXPECT_EQ(CountListedThreads(), listed_before + threads.size() - 1);
   Close(threads.back());
   threads.pop_back();
   for (auto& thread : threads) {

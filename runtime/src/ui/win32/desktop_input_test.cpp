@@ -85,6 +85,8 @@ TEST_F(DesktopInput, NoKeyStaysDownAfterAltTab) {
   desktop_.AwaitWindow("Other");
   Open();
   desktop_.Run("xset r off; xdotool keydown w");
+  // At the first key of all, it lets go of Alt + Tab for a moment and takes it anew.
+  desktop_.AwaitWindowManager();
   for (const bool comes_back : {false, true}) {
     desktop_.Run("xdotool keydown alt key Tab");
     ASSERT_TRUE(
@@ -93,6 +95,7 @@ TEST_F(DesktopInput, NoKeyStaysDownAfterAltTab) {
     desktop_.AwaitWindowManager();  // it must have acted on Tab before Alt goes
     desktop_.Run("xdotool keyup alt keyup w");
     ASSERT_TRUE(Await([&] { return comes_back ? window_->HasFocus() : other->HasFocus(); }));
+    desktop_.AwaitWindowManager();  // it may give the focus before it lets go of the keys
     if (!comes_back) desktop_.Run("xdotool keydown w");
   }
   TakeAll();
