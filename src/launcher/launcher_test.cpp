@@ -79,8 +79,21 @@ TEST_F(Launcher, TheKeyboardReachesEveryPage) {
   }
   ASSERT_TRUE(Leads("Up Return", Page::kList, 0));
   desktop_.Close(window_);
-  EXPECT_EQ(program_.Wait(), 1);
+  EXPECT_EQ(program_.Wait(), 0);
   EXPECT_EQ(program_.Log(), "");
+}
+
+TEST_F(Launcher, OpensOnThePrimaryMonitorAndKeepsWhatWasChangedBeforeItCloses) {
+  desktop_.Run(
+      "xrandr --setmonitor left 700/200x1200/300+0+0 none && "
+      "xrandr --setmonitor '*right' 1348/300x1200/300+700+0 screen");
+  Start();
+  const RECT bounds = desktop_.BoundsOf(window_);
+  EXPECT_EQ(std::pair(bounds.left, bounds.top), std::pair(734L, 240L));
+  ASSERT_TRUE(Leads("Down Down Return", Page::kList, 0));
+  desktop_.Press("Right alt+F4");
+  EXPECT_EQ(program_.Wait(), 0);
+  EXPECT_THAT(ReadText(program_ / "veyra.toml"), HasSubstr("fullscreen = true"));
 }
 
 TEST_F(Launcher, TheGameRunsWithASettingFromTheKeyboard) {
