@@ -89,9 +89,10 @@ TEST_F(Launcher, OpensOnThePrimaryMonitorAndKeepsWhatWasChangedBeforeItCloses) {
       "xrandr --setmonitor '*right' 1348/300x1200/300+700+0 screen");
   Start();
   const RECT bounds = desktop_.BoundsOf(window_);
-  EXPECT_EQ(std::pair(bounds.left, bounds.top), std::pair(734L, 240L));
+  EXPECT_EQ(std::pair(bounds.left, bounds.top), std::pair(734, 240));
   ASSERT_TRUE(Leads("Down Down Return", Page::kList, 0));
-  desktop_.Press("Right alt+F4");
+  ASSERT_TRUE(Leads("Right Down", Page::kList, 1));
+  desktop_.Press("alt+F4");
   EXPECT_EQ(program_.Wait(), 0);
   EXPECT_THAT(ReadText(program_ / "veyra.toml"), HasSubstr("fullscreen = true"));
 }
