@@ -68,10 +68,12 @@ VeyraApp::~VeyraApp() = default;
 
 bool VeyraApp::SetupEnvironment() {
   const orvane::PathConfig paths = orvane::PathsFromConfiguration(name());
-  return RunControllerLauncher({.game_data_root = paths.game_data_root,
-                                .cache_root = paths.cache_root,
-                                .save_unlock = {TitleId(), SaveUnlockTable()}}) &&
-         OrvaneApp::SetupEnvironment();
+  const LauncherOutcome outcome =
+      RunControllerLauncher({.game_data_root = paths.game_data_root,
+                             .cache_root = paths.cache_root,
+                             .save_unlock = {TitleId(), SaveUnlockTable()}});
+  if (outcome == LauncherOutcome::kQuit) app_context().QuitFromUIThread();  // which is no failure
+  return outcome == LauncherOutcome::kPlay && OrvaneApp::SetupEnvironment();
 }
 
 void VeyraApp::OnConfigurePaths(orvane::PathConfig& paths) {

@@ -65,8 +65,6 @@ const char16_t* FindFaultOfCopy(const fs::path& executable) {
 
 }  // namespace
 
-GameImport::GameImport(fs::path program_folder) : program_folder_(std::move(program_folder)) {}
-
 std::optional<std::u16string> GameImport::Start(HWND owner) {
   if (state_.importing) return std::nullopt;
   const std::optional<fs::path> executable = ShowDialog(owner, AskForExecutable);
@@ -78,7 +76,7 @@ std::optional<std::u16string> GameImport::Start(HWND owner) {
   const std::optional<fs::path> destination = ShowDialog(owner, AskForDestination);
   if (!destination) return kCancelled;
   ImportJob job{.state = &state_,
-                .program_folder = program_folder_,
+                .record = record_,
                 .source_folder = executable->parent_path(),
                 .install_folder = *destination / kInstallFolderName};
   if (LiesInside(job.install_folder, job.source_folder)) {

@@ -1,5 +1,5 @@
 // Turns the player's copy of the game into an installation: copies its folder, extracts its
-// archives and records the place in launcher.toml. The launcher owns one and calls it from its
+// archives and has the place recorded. The launcher owns one and calls it from its
 // thread; the work is done by a thread of the import's own, and cannot be cancelled.
 #pragma once
 
@@ -7,10 +7,12 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
+#include <utility>
 
 namespace veyra {
 
@@ -25,9 +27,13 @@ struct ImportState {
 };
 void SetImportStage(ImportState& state, std::u16string stage);
 
+// Keeps the place of a new installation for the next starts. Called by the worker; false when it
+// cannot.
+using RecordInstallation = std::function<bool(const std::filesystem::path& installation)>;
+
 struct ImportJob {
   ImportState* state;
-  std::filesystem::path program_folder;
+  RecordInstallation record;
   std::filesystem::path source_folder;
   std::filesystem::path install_folder;
 };
@@ -45,7 +51,7 @@ struct ImportReport {
 
 class GameImport {
  public:
-  explicit GameImport(std::filesystem::path program_folder);
+  explicit GameImport(RecordInstallation record) : record_(std::move(record)) {}
   ~GameImport() { Wait(); }
 
   // Asks for the game's default.xex and for where to install, checks the answers (with the error
@@ -58,7 +64,7 @@ class GameImport {
   void Wait();
 
  private:
-  const std::filesystem::path program_folder_;
+  const RecordInstallation record_;
   ImportState state_;
   std::thread import_thread_;
 };

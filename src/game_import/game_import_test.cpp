@@ -4,6 +4,7 @@
 #include <objbase.h>
 #include <sys/stat.h>
 
+#include <functional>
 #include <future>
 
 #include "game_import/testing/file_tree.h"
@@ -31,7 +32,7 @@ class Import : public testing::Test {
   std::u16string RunWorker() {
     fs::remove(program_ / "launcher.toml", ignored_);
     ImportState state{.importing = true};
-    RunGameImport({&state, program_, source_, installation_});
+    RunGameImport({&state, record_, source_, installation_});
     const bool is_complete = state.import_stage.starts_with(u"Game import completed");
     EXPECT_TRUE(!state.importing && state.import_completed == is_complete &&
                 state.import_failed != is_complete);
@@ -48,6 +49,7 @@ class Import : public testing::Test {
 
   const TempFolder folder_;
   const fs::path program_ = folder_ / "program";
+  const RecordInstallation record_ = std::bind_front(RecordImportedGamePath, program_);
   const fs::path source_ = folder_ / "Game";
   const fs::path destination_ = folder_ / "Game 2 für Jörg";
   const fs::path installation_ = destination_ / "Tavric Veyra Recomp Game";
@@ -135,7 +137,7 @@ TEST_F(Import, HalfAWalkIsNoSuccess) {
   const fs::path padded = source_.string() + std::string(4000 - source_.string().size(), '/');
   WriteTree(source_, {{"a", "1"}, {std::string(200, 'b'), "2"}});
   ImportState state;
-  RunGameImport({&state, program_, padded, installation_});
+  RunGameImport({&state, record_, padded, installation_});
   EXPECT_TRUE(state.import_failed && !state.import_completed);
   EXPECT_EQ(state.import_stage, u"Copy failed: " + std::u16string(200, u'b'));
 }
@@ -157,7 +159,7 @@ TEST_F(Import, MemoryThatRunsOutFailsOnlyTheImport) {
 #endif
 
 TEST_F(Import, ChecksTheAnswersBeforeItStarts) {
-  GameImport import(program_);
+  GameImport import(record_);
   EXPECT_EQ(import.Start(nullptr), u"GAME IMPORT CANCELLED") << "without a display";
 
   const compat::TestDesktop desktop({.size = {320, 200}, .has_window_manager = false});
@@ -199,7 +201,7 @@ TEST_F(Import, WorksThroughTheRealDialogsWhileSettingsAreSaved) {
     dialogs.Choose("Select the legally owned default.xex", source_ / "DEFAULT.XEX");
     dialogs.Choose("Choose where the extracted game will be installed", destination_);
   });
-  GameImport import(program_);
+  GameImport import(record_);
   const std::optional<std::u16string> status = import.Start(nullptr);
   player.get();
   ASSERT_EQ(status, u"IMPORTING GAME FILES...");

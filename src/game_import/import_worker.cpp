@@ -8,7 +8,6 @@
 #include "game_import/cpk_extraction.h"
 #include "game_import/game_import.h"
 #include "game_import/installation.h"
-#include "launcher/data/settings_files.h"
 
 namespace veyra {
 namespace {
@@ -99,7 +98,7 @@ class Importer {
   }
 
   bool Record() {
-    if (!RecordImportedGamePath(job_.program_folder, installation_)) {
+    if (!job_.record(installation_)) {
       return Fail(u"Files extracted, but the installation path could not be saved");
     }
     state_.import_progress = 1;

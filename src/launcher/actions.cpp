@@ -54,6 +54,17 @@ bool RemoveBelow(const fs::path& root, const fs::path& relative) {
   return TypeOfItself(path) == fs::file_type::not_found;
 }
 
+// The program could not go on before the import is through, and nobody would see why.
+bool MayLeave(LauncherWindow& launcher) {
+  if (!launcher.is_importing) return true;
+  constexpr std::u16string_view kCaption = u"IMPORT STILL RUNNING";
+  const std::optional<LauncherToast>& toast = launcher.toasts.current();
+  if (!toast || toast->caption != kCaption)
+    ShowLauncherToast(launcher, std::u16string(kCaption), u"Please wait until it is complete");
+  MessageBeep(MB_ICONERROR);
+  return false;
+}
+
 void Recommend(LauncherSettings& settings) {
   settings.display_mode = 1;
   settings.resolution_index = 1;
@@ -87,7 +98,7 @@ bool StartGameFromLauncher(LauncherWindow& launcher) {
 }
 
 void Play(LauncherWindow& launcher) {
-  if (!StartGameFromLauncher(launcher)) return;
+  if (!MayLeave(launcher) || !StartGameFromLauncher(launcher)) return;
   launcher.launching = true;
   launcher.launch_elapsed = 0;
 }
@@ -96,6 +107,13 @@ void Play(LauncherWindow& launcher) {
 void ReturnToMain(LauncherWindow& launcher) {
   CollectLauncherSettings(launcher.program_folder, launcher.settings);
   launcher.StartTransition(LauncherPage::Main, -1);
+}
+
+void Quit(LauncherWindow& launcher) {
+  if (!MayLeave(launcher)) return;
+  if (launcher.page != LauncherPage::Main)
+    CollectLauncherSettings(launcher.program_folder, launcher.settings);
+  launcher.is_done = true;
 }
 
 void OpenModsFolder(LauncherWindow& launcher) {

@@ -20,6 +20,8 @@ void ActOnFriend(LauncherWindow& launcher, size_t index);
 // The commands of the pages' rows.
 void Play(LauncherWindow& launcher);
 void ReturnToMain(LauncherWindow& launcher);  // and saves the settings
+// From any page. Saves the settings as the way back to the main page would.
+void Quit(LauncherWindow& launcher);
 void OpenModsFolder(LauncherWindow& launcher);
 void ApplyRecommendedSettings(LauncherWindow& launcher);
 void RestoreDefaultSettings(LauncherWindow& launcher);

@@ -92,19 +92,30 @@ struct Session {
   std::jthread tick_thread;
 };
 
-LRESULT LauncherWindowProc(Session& session, UINT message, WPARAM wparam, LPARAM lparam) {
-  LauncherWindow& launcher = session.launcher;
+// The window's own; null before its first message.
+Session* SessionOf(HWND window, UINT message, LPARAM lparam) {
+  if (message == WM_NCCREATE) {
+    void* const session = reinterpret_cast<CREATESTRUCTW*>(lparam)->lpCreateParams;
+    static_cast<Session*>(session)->launcher.hwnd = window;
+    SetWindowLongPtrW(window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(session));
+  }
+  return reinterpret_cast<Session*>(GetWindowLongPtrW(window, GWLP_USERDATA));
+}
+
+LRESULT LauncherWndProc(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+  Session* const session = SessionOf(window, message, lparam);
+  if (!session) return DefWindowProcW(window, message, wparam, lparam);
+  LauncherWindow& launcher = session->launcher;
   switch (message) {
     case kLauncherTickMessage:
       TickLauncher(launcher, NowNs());
-      launcher.is_done ? DestroyWindow(launcher.hwnd)
-                       : InvalidateRect(launcher.hwnd, nullptr, FALSE);
+      launcher.is_done ? DestroyWindow(window) : InvalidateRect(window, nullptr, FALSE);
       return 0;
     case WM_INPUT:
       launcher.controller.OnRawInput(reinterpret_cast<HRAWINPUT>(lparam), NowNs());
       return 0;
     case WM_PAINT:
-      PaintLauncher(launcher, session.background_image);
+      PaintLauncher(launcher, session->background_image);
       return 0;
     case WM_ERASEBKGND:
       return 1;
@@ -116,26 +127,16 @@ LRESULT LauncherWindowProc(Session& session, UINT message, WPARAM wparam, LPARAM
     case WM_SYSKEYDOWN:
       return 0;
     case WM_CLOSE:
-      DestroyWindow(launcher.hwnd);
+      Quit(launcher);
+      if (launcher.is_done) DestroyWindow(window);
       return 0;
     case WM_DESTROY:
-      session.tick_thread = {};  // stops and joins it
+      session->tick_thread = {};  // stops and joins it
       PostQuitMessage(0);
       return 0;
     default:
-      return DefWindowProcW(launcher.hwnd, message, wparam, lparam);
+      return DefWindowProcW(window, message, wparam, lparam);
   }
-}
-
-LRESULT LauncherWndProc(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
-  if (message == WM_NCCREATE) {
-    void* const session = reinterpret_cast<CREATESTRUCTW*>(lparam)->lpCreateParams;
-    static_cast<Session*>(session)->launcher.hwnd = window;
-    SetWindowLongPtrW(window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(session));
-  }
-  auto* const session = reinterpret_cast<Session*>(GetWindowLongPtrW(window, GWLP_USERDATA));
-  return session ? LauncherWindowProc(*session, message, wparam, lparam)
-                 : DefWindowProcW(window, message, wparam, lparam);
 }
 
 // Hidden, in the middle of the primary screen. Null on failure.
@@ -150,9 +151,12 @@ HWND CreateLauncherWindow(Session& session) {
                                 .lpszClassName = kClassName};
   if (!RegisterClassExW(&description) && GetLastError() != ERROR_CLASS_ALREADY_EXISTS)
     return nullptr;
+  MONITORINFO primary{.cbSize = sizeof primary};  // which need not be at the origin
+  GetMonitorInfoW(MonitorFromWindow(nullptr, MONITOR_DEFAULTTOPRIMARY), &primary);
+  const RECT& screen = primary.rcMonitor;
   return CreateWindowExW(WS_EX_APPWINDOW, kClassName, u"Tavric Veyra Recomp", WS_POPUP,
-                         (GetSystemMetrics(SM_CXSCREEN) - kLauncherWidth) / 2,
-                         (GetSystemMetrics(SM_CYSCREEN) - kLauncherHeight) / 2, kLauncherWidth,
+                         (screen.left + screen.right - kLauncherWidth) / 2,
+                         (screen.top + screen.bottom - kLauncherHeight) / 2, kLauncherWidth,
                          kLauncherHeight, nullptr, nullptr, instance, &session);
 }
 
@@ -165,18 +169,18 @@ void RunMessageLoop() {
 
 }  // namespace
 
-bool RunControllerLauncher(const LauncherSetup& setup) {
+LauncherOutcome RunControllerLauncher(const LauncherSetup& setup) {
   const bool smoke_test = IsSwitchSet(u"PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE");
-  if (IsSwitchSet(u"PYRAL_RECOMP_DEBUG_HIDDEN") && !smoke_test) return true;
+  if (IsSwitchSet(u"PYRAL_RECOMP_DEBUG_HIDDEN") && !smoke_test) return LauncherOutcome::kPlay;
 
   SetProcessDpiAwarenessContext(DPI_AWARENESS_CONTEXT_PER_MONITOR_AWARE_V2);
   const Libraries libraries;
-  if (!libraries.has_gdiplus()) return false;
+  if (!libraries.has_gdiplus()) return LauncherOutcome::kFailed;
   Session session{.launcher = {orvane::filesystem::GetExecutableFolder(), setup},
                   .background_image = ComposeBackground(LoadSplash())};
   LauncherWindow& launcher = session.launcher;
   const HWND window = CreateLauncherWindow(session);
-  if (!window) return false;
+  if (!window) return LauncherOutcome::kFailed;
   Controller::RequestRawInput(window);
   if (const std::string problem = ReportUnusedSettings(launcher.program_folder); !problem.empty()) {
     launcher.status_text = kSettingsNotUsedStatus;
@@ -195,7 +199,7 @@ bool RunControllerLauncher(const LauncherSetup& setup) {
 
   launcher.game_import.Wait();
   ShowCursor(TRUE);
-  return launcher.continue_to_game;
+  return launcher.continue_to_game ? LauncherOutcome::kPlay : LauncherOutcome::kQuit;
 }
 
 }  // namespace veyra

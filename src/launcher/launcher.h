@@ -15,10 +15,14 @@ struct LauncherSetup {
   SaveUnlockData save_unlock;
 };
 
-// Shows the launcher until the player starts the game (true) or quits (false). For the UI thread.
+enum class LauncherOutcome { kPlay, kQuit, kFailed };
+
+// Shows the launcher until the player starts the game or quits. It fails when it cannot open. For
+// the UI thread.
 //
-// With PYRAL_RECOMP_DEBUG_HIDDEN set it is true at once. With PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE,
-// which goes first, the window stays hidden and presses PLAY by itself.
-bool RunControllerLauncher(const LauncherSetup& setup = {});
+// With PYRAL_RECOMP_DEBUG_HIDDEN set the game starts at once. With
+// PYRAL_RECOMP_DEBUG_LAUNCHER_SMOKE, which goes first, the window stays hidden and presses PLAY by
+// itself.
+LauncherOutcome RunControllerLauncher(const LauncherSetup& setup = {});
 
 }  // namespace veyra

@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <string>
+#include <vector>
 
 #include "game_import/testing/file_tree.h"
 #include "game_import/testing/real_dialogs.h"
@@ -32,7 +34,6 @@ class Launcher : public ::testing::Test {
     ASSERT_TRUE(Selects(Page::kMain, 0));
   }
 
-  // Row 0 after another also means that a transition is over, and that presses count again.
   bool Selects(Page page, LONG row) {
     constexpr uint32_t kAccent = 0x1EB3FF;
     return program_.RunUntil([&] {
@@ -40,6 +41,17 @@ class Launcher : public ::testing::Test {
         return desktop_.PixelAt(window_, {900, 132 + 78 * row}) > 0xB00000;
       return desktop_.PixelAt(window_, page == Page::kMain ? POINT{751, 210 + 72 * row}
                                                            : POINT{603, 150 + 62 * row}) == kAccent;
+    }) && (row != 0 || AwaitFrames());
+  }
+  // Presses count again a few frames after a page that slides in, with its first row selected,
+  // seems to have come to rest.
+  bool AwaitFrames() {
+    int count = 0;
+    return program_.RunUntil([&, last = std::vector<uint32_t>()]() mutable {
+      const compat::Image picture = desktop_.Screenshot(window_);
+      count += !std::ranges::equal(picture.pixels, last);
+      last.assign(picture.pixels.begin(), picture.pixels.end());
+      return count > 6;
     });
   }
   bool Leads(const std::string& keys, Page page, LONG row) {
@@ -79,8 +91,22 @@ TEST_F(Launcher, TheKeyboardReachesEveryPage) {
   }
   ASSERT_TRUE(Leads("Up Return", Page::kList, 0));
   desktop_.Close(window_);
-  EXPECT_EQ(program_.Wait(), 1);
+  EXPECT_EQ(program_.Wait(), 0);
   EXPECT_EQ(program_.Log(), "");
+}
+
+TEST_F(Launcher, OpensOnThePrimaryMonitorAndKeepsWhatWasChangedBeforeItCloses) {
+  desktop_.Run(
+      "xrandr --setmonitor left 700/200x1200/300+0+0 none && "
+      "xrandr --setmonitor '*right' 1348/300x1200/300+700+0 screen");
+  Start();
+  const RECT bounds = desktop_.BoundsOf(window_);
+  EXPECT_EQ(std::pair(bounds.left, bounds.top), std::pair(734, 240));
+  ASSERT_TRUE(Leads("Down Down Return", Page::kList, 0));
+  ASSERT_TRUE(Leads("Right Down", Page::kList, 1));
+  desktop_.Press("alt+F4");
+  EXPECT_EQ(program_.Wait(), 0);
+  EXPECT_THAT(ReadText(program_ / "veyra.toml"), HasSubstr("fullscreen = true"));
 }
 
 TEST_F(Launcher, TheGameRunsWithASettingFromTheKeyboard) {

@@ -3,6 +3,7 @@
 #include <sysinfoapi.h>
 #include <winuser.h>
 
+#include <functional>
 #include <utility>
 
 namespace veyra {
@@ -12,7 +13,7 @@ LauncherWindow::LauncherWindow(const std::filesystem::path& program_folder, Laun
       social_folder(program_folder / "social"),
       setup(std::move(setup)),
       settings(ReadLauncherSettings(program_folder)),
-      game_import(program_folder),
+      game_import(std::bind_front(RecordImportedGamePath, program_folder)),
       particles(CreateParticles(static_cast<uint32_t>(GetTickCount64()))) {
   EnsureSocialFolders(social_folder);
   SeedSampleFriends(social_folder);

@@ -40,6 +40,8 @@ struct LauncherWindow {
 
   void StartTransition(LauncherPage to, int32_t direction);
   void StartGameImport();
+  // The selected row of a page that shows: one that slides in begins with its first.
+  int32_t SelectionOn(LauncherPage shown) const { return shown == page ? selection : 0; }
   // In the status line, with the error beep.
   void ReportFailure(std::u16string_view text);
 
@@ -51,6 +53,7 @@ struct LauncherWindow {
   LauncherSettings settings;
   std::vector<FriendEntry> friends;
   GameImport game_import;
+  bool is_importing = false;  // by its last report
   Controller controller;
 
   // During a transition `page` is the one that leaves.

@@ -1,6 +1,7 @@
 #include "launcher/navigation.h"
 
 #include <orvane/platform/string.h>
+#include <winuser.h>
 #include <xinput.h>
 
 #include <algorithm>
@@ -51,7 +52,9 @@ void AdvanceLaunch(LauncherWindow& launcher, float seconds) {
 void TickLauncher(LauncherWindow& launcher, int64_t now_ns) {
   constexpr float kLongestStep = 0.033f;  // after a stall, animations go on where they were
   const auto passed_ns = static_cast<float>(now_ns - std::exchange(launcher.last_tick_ns, now_ns));
-  Navigate(launcher, launcher.controller.TakePresses(now_ns));
+  const uint16_t presses = launcher.controller.TakePresses(now_ns);
+  // Pads are heard in the background too, where they play something else.
+  if (GetFocus() == launcher.hwnd || !IsWindowVisible(launcher.hwnd)) Navigate(launcher, presses);
   AdvanceLauncher(launcher, std::clamp(passed_ns / 1e9f, 0.f, kLongestStep));
 }
 
@@ -65,7 +68,7 @@ void Navigate(LauncherWindow& launcher, uint16_t presses) {
   if (launcher.page != LauncherPage::Main) {
     if (presses & (XINPUT_GAMEPAD_B | XINPUT_GAMEPAD_LEFT_SHOULDER)) ReturnToMain(launcher);
   } else if (presses & XINPUT_GAMEPAD_B) {
-    launcher.is_done = true;
+    Quit(launcher);
   } else if (presses & XINPUT_GAMEPAD_RIGHT_SHOULDER) {
     launcher.StartTransition(LauncherPage::Settings, +1);
   }
@@ -81,6 +84,7 @@ void AdvanceLauncher(LauncherWindow& launcher, float seconds) {
 }
 
 void ShowImportReport(LauncherWindow& launcher, const ImportReport& report) {
+  launcher.is_importing = report.kind == ImportReport::Kind::kRunning;
   switch (report.kind) {
     case ImportReport::Kind::kIdle:
       break;

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
+#include <winuser.h>
 
+#include "launcher/actions.h"
 #include "launcher/testing/test_launcher.h"
+#include "testing/virtual_pad.h"
 
 namespace veyra {
 namespace {
@@ -96,6 +99,54 @@ TEST_F(Navigation, PlayChecksAgainAndSavesBeforeItGoesOn) {
   std::filesystem::remove_all(folder / "veyra.toml.tmp");
   Press({kA});
   EXPECT_TRUE(launcher.is_done && launcher.continue_to_game && Has("veyra.toml"));
+}
+
+TEST_F(Navigation, AnImportKeepsTheLauncherOpen) {
+  MakeFile("default.xex");
+  const auto leave = {+[](LauncherWindow& launcher) { Navigate(launcher, kA); },
+                      +[](LauncherWindow& launcher) { Navigate(launcher, kB); }, &Quit};
+  for (const auto& way : leave) {
+    ShowImportReport(launcher, {ImportReport::Kind::kRunning, 0.5f, u"Copying a"});
+    launcher.toasts = {};
+    way(launcher);
+    EXPECT_EQ(launcher.toasts.current().value_or(LauncherToast{}).caption, u"IMPORT STILL RUNNING");
+    EXPECT_FALSE(launcher.is_done || launcher.launching);
+  }
+  ShowImportReport(launcher, {ImportReport::Kind::kCompleted, 1, u"Done"});
+  Quit(launcher);
+  EXPECT_TRUE(launcher.is_done);
+}
+
+TEST_F(Navigation, ClosingOnAPageSavesItsSettings) {
+  launcher.settings.vsync = false;
+  Quit(launcher);
+  EXPECT_FALSE(Has("veyra.toml"));
+  launcher.page = Settings;
+  Quit(launcher);
+  EXPECT_FALSE(ReadLauncherSettings(folder.path()).vsync);
+}
+
+TEST_F(Navigation, APadThatPlaysInAnotherWindowIsNotHeeded) {
+  const WNDCLASSEXW description{
+      .cbSize = sizeof description, .lpfnWndProc = &DefWindowProcW, .lpszClassName = u"Launchers"};
+  RegisterClassExW(&description);
+  launcher.hwnd = CreateWindowExW(0, u"Launchers", u"", WS_POPUP, 0, 0, 10, 10, nullptr, nullptr,
+                                  nullptr, nullptr);
+  orvane::testing::VirtualPad pad;
+  const auto press_down = [&] {
+    for (const bool is_down : {true, false}) {
+      pad.Press(SDL_GAMEPAD_BUTTON_DPAD_DOWN, is_down);
+      TickLauncher(launcher, launcher.last_tick_ns + 16'000'000);
+    }
+    return launcher.selection;
+  };
+  EXPECT_EQ(press_down(), 1) << "while it is hidden";
+  ShowWindow(launcher.hwnd, SW_SHOW);
+  SetFocus(launcher.hwnd);
+  EXPECT_EQ(press_down(), 2);
+  SetFocus(nullptr);
+  EXPECT_EQ(press_down(), 2);
+  DestroyWindow(launcher.hwnd);
 }
 
 TEST_F(Navigation, ShowsHowTheImportGoes) {

@@ -25,23 +25,20 @@ float WindowExtent(float display, float share, float least) {
   return std::min(display - 28, std::max(display * share, least));
 }
 
-void DrawDropdownValue(size_t position, std::string_view value, bool is_selected) {
+void DrawDropdownValue(size_t position, std::string_view value, bool is_selected, float height) {
   if (is_selected) {
     ImGui::PushStyleColor(ImGuiCol_Header, {0.21f, 0.18f, 0.15f, 1});
     ImGui::PushStyleColor(ImGuiCol_Text, {1, 0.56f, 0.18f, 1});
   }
   ImGui::Selectable(fmt::format("##dropdown_value_{}", position).c_str(), is_selected,
-                    ImGuiSelectableFlags_SpanAllColumns, {0, 48});
+                    ImGuiSelectableFlags_SpanAllColumns, {0, height});
   const ImVec2 min = ImGui::GetItemRectMin(), max = ImGui::GetItemRectMax();
   ImDrawList& list = *ImGui::GetWindowDrawList();
   if (is_selected)
     list.AddRectFilled(Offset(min, 0, 7), {min.x + 4, max.y - 7}, IM_COL32(255, 110, 24, 255), 2);
-  list.AddText(Offset(min, 18, 15), ImGui::GetColorU32(ImGuiCol_Text),
+  list.AddText(Offset(min, 18, (height - 18) / 2), ImGui::GetColorU32(ImGuiCol_Text),
                ToDisplayText(value).c_str());
-  if (!is_selected) return;
-  // A long list is higher than its window.
-  ImGui::SetScrollHereY(0.5f);
-  ImGui::PopStyleColor(2);
+  if (is_selected) ImGui::PopStyleColor(2);
 }
 
 }  // namespace
@@ -156,7 +153,9 @@ void MenuView::DrawTabBar(int tabs_per_row) const {
     if (is_current) {
       const ImVec2 min = ImGui::GetItemRectMin(), max = ImGui::GetItemRectMax();
       const float pulse = 0.82f + 0.18f * std::sin(3 * animation_clock_);
-      ImGui::GetWindowDrawList()->AddRectFilled({min.x + 14, max.y - 3}, Offset(max, -14, 0),
+      // The last row reaches a little below the bar.
+      const float bottom = std::min(max.y, ImGui::GetWindowPos().y + ImGui::GetWindowHeight());
+      ImGui::GetWindowDrawList()->AddRectFilled({min.x + 14, bottom - 3}, {max.x - 14, bottom},
                                                 ImGui::GetColorU32({1, 0.45f, 0.12f, pulse}), 2);
     }
     ImGui::PopStyleColor(3);
@@ -189,10 +188,14 @@ void MenuView::DrawDropdown() const {
   ImGui::GetForegroundDrawList()->AddRectFilled(corner, Offset(corner, size.x, size.y),
                                                 IM_COL32(10, 8, 6, 105), 16);
 
+  // The rows of a long list are lower.
+  constexpr float kAroundRows = 108, kRowHeight = 48;
+  const auto count = static_cast<float>(option.values.size());
+  const float gap = ImGui::GetStyle().ItemSpacing.y;
+  const float row_height = std::min(kRowHeight, (size.y - kAroundRows) / count - gap);
   ImGui::SetNextWindowPos(Offset(corner, size.x / 2, size.y / 2), ImGuiCond_Always, {0.5f, 0.5f});
   ImGui::SetNextWindowSize(
-      {std::min(size.x - 100, 560.0f), static_cast<float>(option.values.size()) * 48 + 88 + 54},
-      ImGuiCond_Always);
+      {std::min(size.x - 100, 560.0f), kAroundRows + count * (row_height + gap)}, ImGuiCond_Always);
   ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 12);
   ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {18, 16});
   ImGui::PushStyleColor(ImGuiCol_WindowBg, {0.145f, 0.138f, 0.132f, 1});
@@ -202,7 +205,7 @@ void MenuView::DrawDropdown() const {
   ImGui::TextColored({1, 0.5f, 0.14f, 1}, "%s", option.label);
   ImGui::Separator();
   for (size_t i = 0; i < option.values.size(); ++i)
-    DrawDropdownValue(i, option.values[i], i == state_.dropdown_value());
+    DrawDropdownValue(i, option.values[i], i == state_.dropdown_value(), row_height);
   ImGui::Separator();
   ImGui::TextDisabled("DPAD  SELECT     A  APPLY     B  CANCEL");
   ImGui::End();

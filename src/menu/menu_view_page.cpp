@@ -15,6 +15,23 @@ namespace {
 constexpr float kCardMargin = 18;
 constexpr float kCardPadding = 16;
 
+// With room to spare, unless the panel is too low for all cards.
+struct CardHeight {
+  float roomy, tight;
+};
+constexpr CardHeight kOptionCard = {136, 98}, kValueCard = {104, 80}, kModeCard = {90, 60};
+constexpr float kGraphCardHeight = 122;
+constexpr float kFirstCardTop = 14;
+
+// Of the current window: from 0, when the cards have to be tight, to 1.
+float SpareHeight(bool has_graph) {
+  const float room = ImGui::GetWindowHeight() - kFirstCardTop - kCardMargin -
+                     3 * ImGui::GetStyle().ItemSpacing.y - (has_graph ? kGraphCardHeight : 0);
+  const float roomy = kOptionCard.roomy + kValueCard.roomy + kModeCard.roomy;
+  const float tight = kOptionCard.tight + kValueCard.tight + kModeCard.tight;
+  return std::clamp((room - tight) / (roomy - tight), 0.0f, 1.0f);
+}
+
 // Its text wraps at its padding.
 template <typename DrawContent>
 void DrawCard(const char* id, ImVec2 size, const char* heading, DrawContent draw_content) {
@@ -88,8 +105,13 @@ void MenuView::DrawDetailsPanel() const {
   const MenuOption& option = state_.selected_option();
   ImGui::BeginChild("##DetailsPanel", {0, 0}, ImGuiChildFlags_Borders, kNoInput);
   const float width = std::max(ImGui::GetContentRegionAvail().x - 2 * kCardMargin, 120.0f);
-  ImGui::SetCursorPosY(14);
-  DrawCard("##SelectedOptionCard", {width, 136}, "SELECTED OPTION", [&] {
+  const bool has_graph = GetBoolFlag("veyra_menu_show_graph");
+  const float spare = SpareHeight(has_graph);
+  const auto size_of = [&](const CardHeight& height) {
+    return ImVec2(width, std::floor(std::lerp(height.tight, height.roomy, spare)));
+  };
+  ImGui::SetCursorPosY(kFirstCardTop);
+  DrawCard("##SelectedOptionCard", size_of(kOptionCard), "SELECTED OPTION", [&] {
     TextAt({kCardPadding, 39}, {1, 0.47f, 0.11f, 1}, option.label);
     ImGui::SetCursorPos({kCardPadding, 66});
     if (GetBoolFlag("veyra_menu_tooltips")) {
@@ -98,26 +120,26 @@ void MenuView::DrawDetailsPanel() const {
       ImGui::TextDisabled("Descriptions disabled in Interface settings.");
     }
   });
-  DrawCard("##CurrentValueCard", {width, 104}, "CURRENT VALUE", [&] {
+  DrawCard("##CurrentValueCard", size_of(kValueCard), "CURRENT VALUE", [&] {
     TextAt({kCardPadding, 40}, {0.42f, 0.82f, 1, 1},
            state_.editor().GetOptionValueText(option).c_str());
     if (option.cvar != "resolution_scale") return;
     ImGui::SetCursorPosX(kCardPadding);
     ImGui::TextDisabled("Approximate pixel workload: %dx native", PixelWorkload());
   });
-  DrawCard("##ApplyModeCard", {width, 90}, "APPLY MODE", [&] {
+  DrawCard("##ApplyModeCard", size_of(kModeCard), "APPLY MODE", [&] {
     TextAt({kCardPadding, 40}, ColorOf(option.apply_mode), NameOf(option.apply_mode));
   });
-  if (GetBoolFlag("veyra_menu_show_graph")) DrawPerformanceCard(width);
+  if (has_graph) DrawPerformanceCard(width);
   ImGui::EndChild();
 }
 
 void MenuView::DrawPerformanceCard(float width) const {
-  constexpr float kHeight = 122, kHighestRate = 75;
+  constexpr float kHighestRate = 75;
   // At the bottom, unless the other cards reach further.
   ImGui::SetCursorPosY(
-      std::max(ImGui::GetWindowHeight() - kHeight - kCardMargin, ImGui::GetCursorPosY() + 10));
-  DrawCard("##GuestPerformanceCard", {width, kHeight}, "LIVE GUEST PERFORMANCE", [&] {
+      std::max(ImGui::GetWindowHeight() - kGraphCardHeight - kCardMargin, ImGui::GetCursorPosY()));
+  DrawCard("##GuestPerformanceCard", {width, kGraphCardHeight}, "LIVE GUEST PERFORMANCE", [&] {
     ImGui::SetCursorPos({12, 38});
     ImGui::PlotLines("##GuestFps", fps_history_.data(), kFpsHistoryLength,
                      static_cast<int>(fps_sample_count_ % kFpsHistoryLength), nullptr, 0,

@@ -4,8 +4,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
+#include <cstring>
 #include <string>
+
+#include "menu/menu_style.h"
+#include "ui/imgui/imgui_look.h"
 
 namespace veyra {
 namespace {
@@ -20,7 +25,9 @@ class MenuViewTest : public testing::Test {
     ImGuiIO& io = ImGui::GetIO();
     io.IniFilename = nullptr;
     io.DisplaySize = {1280, 720};
+    orvane::ui::AddStandardFonts(*io.Fonts);
     io.Fonts->Build();
+    ApplyMenuStyle(ImGui::GetStyle());
   }
   ~MenuViewTest() override { ImGui::DestroyContext(); }
 
@@ -46,6 +53,32 @@ TEST_F(MenuViewTest, ShowsTheGamesRateRoundedOnceThereIsAFrame) {
     EXPECT_THAT(TextOf([&] { DrawFpsOverlay(stats); }), HasSubstr("FPS " + shown));
     EXPECT_THAT(TextOf([&] { view.DrawMenuWindow(ImGui::GetIO(), stats); }),
                 HasSubstr("GUEST " + shown + " FPS"));
+  }
+}
+
+// Only the list of settings scrolls. Whatever else is longer than its window cannot be seen.
+TEST_F(MenuViewTest, EveryRowFitsTheWindow) {
+  MenuInput input({});
+  MenuState state(input, {.is_fullscreen = [] { return false; }});
+  MenuView view(state);
+  for (const ImVec2 display : {ImVec2(1280, 720), ImVec2(1920, 1080)}) {
+    ImGui::GetIO().DisplaySize = display;
+    for (size_t tab = 0; tab < kMenuTabCount; ++tab, state.Process(MenuCommand::kNextTab)) {
+      for (size_t row = 0; row < state.options().size(); ++row, state.Process(MenuCommand::kDown)) {
+        const bool has_list = state.selected_option().kind == MenuOptionKind::kChoice;
+        if (has_list) state.Process(MenuCommand::kAccept);
+        TextOf([&] { view.DrawMenuWindow(ImGui::GetIO(), {}); });
+        for (const ImGuiWindow* window : ImGui::GetCurrentContext()->Windows) {
+          if (!window->WasActive || std::strstr(window->Name, "OptionsPanel")) continue;
+          EXPECT_EQ(window->ScrollMax.y, 0)
+              << display.x << ": " << state.selected_option().label << " in " << window->Name;
+          EXPECT_TRUE(!window->ParentWindow ||
+                      window->ParentWindow->Rect().Contains(window->Rect()))
+              << display.x << ": " << state.selected_option().label << " in " << window->Name;
+        }
+        if (has_list) state.Process(MenuCommand::kBack);
+      }
+    }
   }
 }
 

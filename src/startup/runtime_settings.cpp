@@ -74,23 +74,34 @@ bool IsSwitchedOff(std::string_view name) {
   return GetFlagValue(name) == "false";
 }
 
+std::filesystem::path ModsFolderOf(const std::filesystem::path& program_folder) {
+  return orvane::filesystem::SpellAsOnDisk(program_folder / "mods" / "loose");
+}
+
+// A save from the menu writes into the settings what the start has set. So the folder may also be
+// that of the program from which this one was copied, with its settings.
+bool WasSetByAStart(const std::filesystem::path& mods_folder,
+                    const std::filesystem::path& program_folder) {
+  std::error_code error;
+  const std::filesystem::path ours = ModsFolderOf(program_folder);
+  const std::filesystem::path owner = mods_folder.parent_path().parent_path();
+  return mods_folder == ours || std::filesystem::equivalent(mods_folder, ours, error) ||
+         (mods_folder == ModsFolderOf(owner) &&
+          std::filesystem::exists(owner / "veyra.toml", error));
+}
+
 }  // namespace
 
 void SetUpModsFolder(const std::filesystem::path& program_folder) {
   constexpr std::string_view kVariable = "game_mods_root";
-  const std::filesystem::path folder =
-      orvane::filesystem::SpellAsOnDisk(program_folder / "mods" / "loose");
-  const std::string name = orvane::filesystem::PathToUtf8(folder);
-  std::error_code error;
   if (IsSwitchedOff("veyra_mods_enabled")) {
-    // A save from the menu has written into the settings what an earlier start set here.
-    const std::string current = GetFlagValue(kVariable);
-    if (current == name ||
-        std::filesystem::equivalent(orvane::filesystem::PathFromUtf8(current), folder, error)) {
-      SetFlagByName(kVariable, "");
-    }
+    const auto current = orvane::filesystem::PathFromUtf8(GetFlagValue(kVariable));
+    if (WasSetByAStart(current, program_folder)) SetFlagByName(kVariable, "");
     return;
   }
+  const std::filesystem::path folder = ModsFolderOf(program_folder);
+  const std::string name = orvane::filesystem::PathToUtf8(folder);
+  std::error_code error;
   std::filesystem::create_directories(folder, error);
   if (error) {
     log::Warn(log::core_category(), "Could not create loose mod directory '{}': {}", name,

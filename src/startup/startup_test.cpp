@@ -162,6 +162,16 @@ TEST(ModsFolder, AnotherOneStaysWhenOursIsNotUsed) {
   EXPECT_EQ(GetFlagValue("game_mods_root"), "/elsewhere");
 }
 
+TEST(ModsFolder, OfACopiedProgramIsNotTheOriginals) {
+  const TempFolder original, copy;
+  MakeFiles(original, {"veyra.toml", "Mods/Loose/x"});
+  SetFlagByName("veyra_mods_enabled", "true");
+  SetUpModsFolder(original.path());
+  SetFlagByName("veyra_mods_enabled", "false");
+  SetUpModsFolder(copy.path());
+  EXPECT_EQ(GetFlagValue("game_mods_root"), "");
+}
+
 TEST(ModsFolder, IsTheOneThatIsThereInWhateverCase) {
   const TempFolder program;
   MakeFiles(program, {"Mods/Loose/data/x"});

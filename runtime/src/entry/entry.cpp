@@ -78,7 +78,9 @@ int Run(HINSTANCE instance, int show_command) {
 
   int exit_code = 1;
   try {
-    if (app->OnInitialize()) exit_code = context.RunMainMessageLoop();
+    // An application may also have quit in there, and said how.
+    if (app->OnInitialize() || context.HasQuitFromUIThread())
+      exit_code = context.RunMainMessageLoop();
     context.ExecutePendingFunctionsFromUIThread(false);
   } catch (const std::exception& error) {
     Report(error);

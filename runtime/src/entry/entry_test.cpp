@@ -62,6 +62,12 @@ TEST(Entry, ReturnsWhatTheEndWasAbout) {
        0},
       {__LINE__,
        [](auto& context) {
+         context.QuitFromUIThread();  // on purpose, so there is no more to initialize
+         return false;
+       },
+       0},
+      {__LINE__,
+       [](auto& context) {
          return context.CallInUIThreadDeferred([&context] { context.QuitFromUIThread(); });
        },
        0},

@@ -177,6 +177,19 @@ TEST_F(Frame, PagesSlideTheWayTheTransitionGoes) {
   }
 }
 
+TEST_F(Frame, APageEntersWithItsFirstRowSelected) {
+  launcher.selection = 2;
+  launcher.StartTransition(Settings, +1);
+  launcher.transition_elapsed = 0.221f;
+  Draw();
+  EXPECT_TRUE(Shows(622, 150, kAccent));
+  EXPECT_FALSE(Shows(622, 274, kAccent));
+  launcher.StartTransition(Friends, +1);
+  launcher.transition_elapsed = 0.34f;
+  Draw();
+  EXPECT_TRUE(Shows(900, 132, Over(0xEBCA4910, Over(0xDC070C14))));
+}
+
 TEST_F(Frame, TheFlashCoversThePages) {
   const Color dimmed = Over(0x52000000);
   launcher.launching = true;

@@ -63,8 +63,7 @@ void DrawFriends(const LauncherWindow& launcher, LauncherCanvas& canvas, float a
 
   const auto& friends = launcher.friends;
   if (friends.empty()) return;
-  // While the page slides in, the selection is still the main page's.
-  const auto selection = static_cast<size_t>(launcher.selection);
+  const auto selection = static_cast<size_t>(launcher.SelectionOn(LauncherPage::Friends));
   for (size_t i = 0; i < std::min(friends.size(), kMostRows); ++i) {
     DrawRow(canvas, friends[i], kFirstRowTop + kRowPitch * static_cast<float>(i), i == selection);
   }

@@ -50,9 +50,9 @@ void DrawRow(LauncherCanvas& canvas, const Box& box, const LauncherRow& row, boo
 }
 
 void DrawOptionList(const LauncherWindow& launcher, LauncherCanvas& canvas, Box slot,
-                    std::span<const PageRow> rows) {
-  for (int32_t index = 0; const PageRow& row : rows) {
-    const bool is_selected = index++ == launcher.selection;
+                    LauncherPage page) {
+  for (int32_t index = 0; const PageRow& row : RowsOf(page)) {
+    const bool is_selected = index++ == launcher.SelectionOn(page);
     DrawRow(canvas, is_selected ? Swell(slot, launcher.clock) : slot,
             {row.label, row.ValueText(launcher.settings)}, is_selected);
     slot.Y += slot.Height + kRowGap;
@@ -85,7 +85,7 @@ void DrawLauncherPage(const LauncherWindow& launcher, LauncherCanvas& canvas, La
   const Color title_color = WithAlpha(alpha * 255, kTitleRgb);
   if (page == LauncherPage::Main) {
     canvas.Text(TitleOf(page), {752, 130}, kHeadingFont, 0xDCFFBE46);
-    DrawOptionList(launcher, canvas, kMainRow, RowsOf(page));
+    DrawOptionList(launcher, canvas, kMainRow, page);
     if (status == kNoGameStatus || status == kSettingsNotSavedStatus ||
         status.starts_with(kSettingsNotUsedStatus)) {
       DrawStatus(canvas, status);
@@ -97,7 +97,7 @@ void DrawLauncherPage(const LauncherWindow& launcher, LauncherCanvas& canvas, La
     DrawFooterHints(canvas, u"A  ACCEPT / INVITE", u"B  BACK", kMoveHint);
   } else {
     canvas.Text(TitleOf(page), {700, 66}, kTitleFont, title_color);
-    DrawOptionList(launcher, canvas, kListRow, RowsOf(page));
+    DrawOptionList(launcher, canvas, kListRow, page);
     DrawStatus(canvas, status);
     DrawFooterHints(canvas, u"A  SELECT / CHANGE", u"B  BACK", u"LEFT / RIGHT  CHANGE VALUE");
   }
