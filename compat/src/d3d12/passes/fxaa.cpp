@@ -1,6 +1,7 @@
 // Smoothing of edges. Most pixels of a picture lie at none and are only copied; the shader itself
-// gets the others, as many at a time as it takes.
+// gets the others, as many at a time as it takes. Its sampler has to clamp.
 #include <algorithm>
+#include <bit>
 #include <vector>
 
 #include "pass.h"
@@ -21,7 +22,7 @@ class FxaaPass final : public Pass {
     const std::span<const uint32_t> size = input.Constants();
     const TextureView* const source = input.Texture(0);
     const TextureView* const target = input.WritableTexture(0);
-    if (!source || !target || size.size() < 2 || !input.Covers(size[0], size[1]) ||
+    if (!source || !target || size.size() < 4 || !input.Covers(size[0], size[1]) ||
         source->texel_format != DXGI_FORMAT_R16G16B16A16_UNORM ||
         target->texel_format != DXGI_FORMAT_R10G10B10A2_UNORM) {
       return nullptr;
@@ -30,9 +31,12 @@ class FxaaPass final : public Pass {
     pass->threshold_ = {kRelative / 1e4f, kLowest / 1e4f * 65535};
     FindLevel(*source, 0, 0, pass->source_);
     FindLevel(*target, 0, 0, pass->target_);
-    // Other sizes would be filtered.
+    // At other sizes, neighbours would lie between texels.
     for (const LevelTexels& picture : {pass->source_, pass->target_}) {
       if (picture.width != size[0] || picture.height != size[1]) return nullptr;
+    }
+    for (int i = 0; i < 2; ++i) {
+      if (std::bit_cast<float>(size[2 + i]) != 1.0f / static_cast<float>(size[i])) return nullptr;
     }
     pass->width_ = size[0];
     pass->height_ = size[1];
