@@ -34,6 +34,7 @@ class Connection;
 
 struct TestDesktopOptions {
   SIZE size{1920, 1080};
+  int depth = 24;
   bool has_window_manager = true;
   bool has_shared_memory = true;
 };
