@@ -98,7 +98,7 @@ bool NativeWindow::Show(const Appearance& appearance, const std::vector<Monitor>
       .is_topmost = (appearance.ex_style & WS_EX_TOPMOST) != 0,
       .is_dialog = (appearance.ex_style & WS_EX_DLGMODALFRAME) != 0,
   };
-  if (wanted.is_visible && wanted.has_frame) {
+  if (wanted.is_visible && wanted.has_frame && wanted.is_resizable) {
     MakeFit(wanted, monitors[NearestMonitor(monitors, wanted.bounds)].work_area);
   }
   if (wanted.is_visible) {
@@ -110,7 +110,8 @@ bool NativeWindow::Show(const Appearance& appearance, const std::vector<Monitor>
   return wanted.is_visible;
 }
 
-// Or its title bar would lie above the screen, where nobody can reach it.
+// A framed window that is too large opens maximised, or its title bar would lie above the screen,
+// where nobody can reach it. The place that it gets here is the one for after maximising.
 void NativeWindow::MakeFit(Placement& wanted, const RECT& area) const {
   constexpr LONG kFrame = 40;  // more than most window managers draw
   const auto fits = [&](LONG frame) {

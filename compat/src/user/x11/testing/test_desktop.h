@@ -12,6 +12,8 @@
 //   ASSERT_TRUE(compat::Await([&] { return text == u"A"; }));
 //   desktop.SaveScreenshot(id, "window.png");
 //
+// The window manager is openbox, or the command in VEYRA_WINDOW_MANAGER, such as metacity.
+//
 // What goes wrong with the desktop itself throws std::runtime_error.
 #pragma once
 
