@@ -198,13 +198,13 @@ LauncherOutcome RunControllerLauncher(const LauncherSetup& setup) {
   launcher.is_unseen = smoke_test;
   if (smoke_test) Play(launcher);
   RunMessageLoop();
-  if (launcher.is_unseen && !launcher.continue_to_game) {
-    MessageBoxW(nullptr, launcher.status_text.c_str(), kTitle, MB_OK | MB_ICONERROR);
-  }
 
   launcher.game_import.Wait();
   ShowCursor(TRUE);
-  return launcher.continue_to_game ? LauncherOutcome::kPlay : LauncherOutcome::kQuit;
+  if (launcher.continue_to_game) return LauncherOutcome::kPlay;
+  if (!launcher.is_unseen) return LauncherOutcome::kQuit;
+  MessageBoxW(nullptr, launcher.status_text.c_str(), kTitle, MB_OK | MB_ICONERROR);
+  return LauncherOutcome::kFailed;
 }
 
 }  // namespace veyra
