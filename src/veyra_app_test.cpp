@@ -77,9 +77,9 @@ TEST_F(Title, TheProfileSurvivesAKillAtAnyMoment) {
 TEST_F(Title, AProfileThatCannotBeReadIsLeftAlone) {
   fs::create_directory(program_ / "saves");
   fs::create_symlink("profile.toml", program_ / "saves/profile.toml");
-  program_.Start();
-  EXPECT_TRUE(program_.AwaitLog("Player profile activation failed: "));
-  EXPECT_TRUE(program_.IsRunning());
+  EXPECT_EQ(program_.Run(), 1);  // nobody could close its window
+  EXPECT_THAT(program_.Log(), HasSubstr("Player profile activation failed: "));
+  EXPECT_THAT(program_.Errors(), HasSubstr("Player profile activation failed: "));
   EXPECT_TRUE(fs::is_symlink(program_ / "saves/profile.toml"));
   EXPECT_EQ(UsedXuids(), "");
 }

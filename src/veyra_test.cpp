@@ -12,6 +12,7 @@
 namespace veyra {
 namespace {
 
+using orvane::testing::Entry;
 using orvane::testing::ProgramCopy;
 using orvane::testing::WriteText;
 using ::testing::AllOf;
@@ -95,6 +96,13 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
     EXPECT_THAT(program.Errors(), row.errors);
     EXPECT_THAT(program.Log(), row.log);
   }
+}
+
+TEST(Program, ALauncherThatNobodySeesEndsWithTheReason) {
+  ProgramCopy program(VEYRA_PROGRAM);
+  std::filesystem::create_directories(program / "veyra.toml/in the way");
+  EXPECT_EQ(program.Run({.entry = Entry::kSeen}), 1);
+  EXPECT_THAT(program.Errors(), HasSubstr("SETTINGS COULD NOT BE SAVED"));
 }
 
 }  // namespace

@@ -31,17 +31,30 @@ if has_packages && has_sdl && [ -e $imgui ]; then exit 0; fi
 
 if [ "$(id -u)" != 0 ]; then
   echo "Installing the build tools and libraries needs root; asking for it once."
-  if command -v sudo >/dev/null; then exec sudo "$0" "$1"; else exec su -c "'$0' $1"; fi
+  # Where root has a password, there may be a sudo that this user may not run.
+  if command -v sudo >/dev/null && sudo -v; then exec sudo "$0" "$1"; else exec su -c "'$0' $1"; fi
 fi
 export DEBIAN_FRONTEND=noninteractive
-apt-get update
-apt-get install -y --no-install-recommends $packages
+
+install() {
+  set -- apt-get -o DPkg::Lock::Timeout=600 install -y --no-install-recommends "$@"
+  "$@" && return
+  # After a power cut dpkg wants its last work finished first.
+  dpkg --configure -a
+  "$@"
+}
+# It fails only while another apt has the lists, and does not wait by itself.
+tries=0
+until apt-get update || [ $((tries += 1)) = 30 ]; do sleep 10; done
+if ! has_sdl && apt-cache show libsdl3-dev >/dev/null 2>&1; then packages="$packages libsdl3-dev"; fi
+install $packages
 if has_sdl && [ -e $imgui ]; then exit 0; fi
 
-# Debian 12 has neither SDL3 nor a recent Dear ImGui. The sources come from Debian 13, from the
+# Debian 12 has no SDL3, and neither has the source of Dear ImGui as a package. The sources come from Debian 13, from the
 # mirror already in use, by lists of our own that leave the system's alone.
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
+trap 'exit 1' HUP INT TERM  # dash would end without the line above
 chmod 755 "$work"
 cd "$work"
 mkdir -p lists/partial
@@ -52,7 +65,7 @@ get_sources() {
     -o Dir::State::Lists="$work/lists" -o APT::Sandbox::User=root "$@"
 }
 get_sources update
-apt-get install -y --no-install-recommends dpkg-dev
+install dpkg-dev
 
 if [ ! -e $imgui ]; then
   get_sources source --only-source imgui
@@ -60,8 +73,7 @@ if [ ! -e $imgui ]; then
   mv imgui-*/ $imgui
 fi
 if ! has_sdl; then  # with audio and gamepads only
-  apt-get install -y --no-install-recommends libasound2-dev libpulse-dev libpipewire-0.3-dev \
-    libudev-dev
+  install libasound2-dev libpulse-dev libpipewire-0.3-dev libudev-dev
   get_sources source --only-source libsdl3
   cmake -G Ninja -S libsdl3-*/ -B sdl -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_PREFIX=/usr/local \
     -DSDL_VIDEO=OFF -DSDL_HAPTIC=OFF -DSDL_POWER=OFF -DSDL_SENSOR=OFF -DSDL_DIALOG=OFF \

@@ -3,7 +3,6 @@
 #include <compat/image.h>
 #include <fmt/format.h>
 #include <orvane/core/log.h>
-#include <orvane/core/log_config.h>
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/virtual_file_system.h>
 #include <orvane/graphics/graphics_system.h>
@@ -156,9 +155,6 @@ u32 SampleSavePicture_entry() {
     return 0;
   }
   fmt::print("The sample game has drawn a picture:\n  {}\n", name);
-  if (const auto log_file = GetLogFile(); !log_file.empty()) {
-    fmt::print("What it did is in the log:\n  {}\n", filesystem::PathToUtf8(log_file));
-  }
   return 1;
 }
 

@@ -25,6 +25,7 @@ using Clock = std::chrono::steady_clock;
 constexpr UINT kLauncherTickMessage = WM_APP + 0x51;
 constexpr WORD kIconResource = 101;
 constexpr LPCWSTR kClassName = u"TavricVeyraRecompControllerLauncher";
+constexpr LPCWSTR kTitle = u"Tavric Veyra Recomp";
 
 bool IsSwitchSet(LPCWSTR variable) {
   WCHAR start[2];
@@ -154,7 +155,7 @@ HWND CreateLauncherWindow(Session& session) {
   MONITORINFO primary{.cbSize = sizeof primary};  // which need not be at the origin
   GetMonitorInfoW(MonitorFromWindow(nullptr, MONITOR_DEFAULTTOPRIMARY), &primary);
   const RECT& screen = primary.rcMonitor;
-  return CreateWindowExW(WS_EX_APPWINDOW, kClassName, u"Tavric Veyra Recomp", WS_POPUP,
+  return CreateWindowExW(WS_EX_APPWINDOW, kClassName, kTitle, WS_POPUP,
                          (screen.left + screen.right - kLauncherWidth) / 2,
                          (screen.top + screen.bottom - kLauncherHeight) / 2, kLauncherWidth,
                          kLauncherHeight, nullptr, nullptr, instance, &session);
@@ -194,12 +195,16 @@ LauncherOutcome RunControllerLauncher(const LauncherSetup& setup) {
   UpdateWindow(window);
   launcher.last_tick_ns = NowNs();
   session.tick_thread = std::jthread(RunLauncherTickThread, window);
+  launcher.is_unseen = smoke_test;
   if (smoke_test) Play(launcher);
   RunMessageLoop();
 
   launcher.game_import.Wait();
   ShowCursor(TRUE);
-  return launcher.continue_to_game ? LauncherOutcome::kPlay : LauncherOutcome::kQuit;
+  if (launcher.continue_to_game) return LauncherOutcome::kPlay;
+  if (!launcher.is_unseen) return LauncherOutcome::kQuit;
+  MessageBoxW(nullptr, launcher.status_text.c_str(), kTitle, MB_OK | MB_ICONERROR);
+  return LauncherOutcome::kFailed;
 }
 
 }  // namespace veyra

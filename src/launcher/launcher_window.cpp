@@ -34,6 +34,7 @@ void LauncherWindow::StartGameImport() {
 void LauncherWindow::ReportFailure(std::u16string_view text) {
   status_text = text;
   MessageBeep(MB_ICONERROR);
+  if (is_unseen) is_done = true;
 }
 
 void ShowLauncherToast(LauncherWindow& launcher, std::u16string caption, std::u16string message) {

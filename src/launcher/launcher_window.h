@@ -68,6 +68,7 @@ struct LauncherWindow {
   float launch_elapsed = 0;
   bool is_done = false;  // the window is to close
   bool continue_to_game = false;
+  bool is_unseen = false;  // a failure is the end then: nobody could choose anything else
 
   std::u16string status_text;
   LauncherToasts toasts;

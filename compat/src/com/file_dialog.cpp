@@ -131,9 +131,15 @@ class FileOpenDialog final : public ComObject<IFileOpenDialog> {
     return S_OK;
   }
 
+  // yad gives its dialog no default button, so that Enter alone does nothing.
   std::vector<std::string> Arguments() const {
-    std::vector<std::string> arguments = {"yad",         "--file",       "--center",
-                                          "--width=900", "--height=600", "--title=" + title_};
+    std::vector<std::string> arguments = {"yad",
+                                          "--file",
+                                          "--center",
+                                          "--width=900",
+                                          "--height=600",
+                                          "--text=Ctrl + Enter confirms a typed path.",
+                                          "--title=" + title_};
     if (options_ & FOS_PICKFOLDERS) arguments.push_back("--directory");
     if (!file_name_.empty()) arguments.push_back("--filename=" + file_name_);
     for (const std::string& filter : filters_) arguments.push_back("--file-filter=" + filter);

@@ -170,6 +170,7 @@ BOOL SetWindowPos(HWND handle, HWND, int x, int y, int width, int height, UINT f
       bounds = {x, y, x + WidthOf(bounds), y + HeightOf(bounds)};
     }
     if (!(window->style & (WS_MINIMIZE | WS_MAXIMIZE))) window->normal_bounds = bounds;
+    if (flags & SWP_FRAMECHANGED) ++window->placement_number;
   }
   Announce(handle, *before);
   if (flags & SWP_HIDEWINDOW) {

@@ -188,23 +188,18 @@ LONG_PTR GetWindowLongPtrW(HWND handle, int index) {
   return 0;
 }
 
+// Styles show with the next change of place or with SWP_FRAMECHANGED. A window manager may take one
+// that has its frame back, and is still as large as the monitor, for fullscreen.
 LONG_PTR SetWindowLongPtrW(HWND handle, int index, LONG_PTR value) {
-  LONG_PTR previous = 0;
-  {
-    compat::LockedWindow window(handle);
-    if (!window) return 0;
-    SetLastError(ERROR_SUCCESS);  // tells a previous value of 0 from a failure
-    if (LONG_PTR* field = FieldOf(*window, index)) return std::exchange(*field, value);
-    DWORD* style = StyleOf(*window, index);
-    if (!style) {
-      SetLastError(ERROR_INVALID_INDEX);
-      return 0;
-    }
-    previous = std::exchange(*style, static_cast<DWORD>(value));
-    ++window->placement_number;
+  compat::LockedWindow window(handle);
+  if (!window) return 0;
+  SetLastError(ERROR_SUCCESS);  // tells a previous value of 0 from a failure
+  if (LONG_PTR* field = FieldOf(*window, index)) return std::exchange(*field, value);
+  if (DWORD* style = StyleOf(*window, index)) {
+    return std::exchange(*style, static_cast<DWORD>(value));
   }
-  compat::ShowOnDisplay(handle);
-  return previous;
+  SetLastError(ERROR_INVALID_INDEX);
+  return 0;
 }
 
 BOOL SetWindowTextW(HWND handle, LPCWSTR text) {

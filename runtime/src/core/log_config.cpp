@@ -165,14 +165,6 @@ void InitLogging(const char* log_file, LogLevel level) {
   InitLogging(config);
 }
 
-std::filesystem::path GetLogFile() {
-  LogState& state = log_state();
-  std::lock_guard guard(state.lock);
-  const auto file =
-      std::dynamic_pointer_cast<spdlog::sinks::rotating_file_sink_mt>(state.file_sink);
-  return file ? file->filename() : "";
-}
-
 void RegisterLogLevelCallback() {
   cvar::AddChangeCallback("log_level", [](std::string_view, std::string_view text) {
     const std::optional<LogLevel> level = ParseLogLevel(text);

@@ -250,7 +250,6 @@ TEST_F(LogTest, SecondSetUpChangesLevelsOnly) {
   EXPECT_THAT(ReadText(folder_ / "first.log"), HasSubstr("[debug] [gpu] [t"));
   EXPECT_THAT(ReadText(folder_ / "first.log"), EndsWith("] Textures: 3\n"));
   EXPECT_FALSE(exists(folder_ / "second.log"));
-  EXPECT_EQ(GetLogFile(), folder_ / "first.log");
 }
 
 TEST_F(LogTest, WithoutALogFileTheProgramGoesOn) {

@@ -76,7 +76,7 @@ void Canvas::PutThroughSocket() {
     const auto band = std::span(unshared_picture_).subspan(top * width_, rows * width_);
     xcb_put_image(connection_.xcb(), XCB_IMAGE_FORMAT_Z_PIXMAP, window_, context_, width_,
                   static_cast<uint16_t>(rows), 0, static_cast<int16_t>(top), /*left_pad=*/0,
-                  Connection::kDepth, static_cast<uint32_t>(band.size_bytes()),
+                  connection_.depth(), static_cast<uint32_t>(band.size_bytes()),
                   reinterpret_cast<const uint8_t*>(band.data()));
   }
 }
@@ -96,10 +96,14 @@ void Canvas::Show(std::span<const uint32_t> pixels, uint32_t width) {
   height_ = height;
 
   shares_memory_ = shares_memory_ && ShareMemory(2 * pixels.size_bytes());
-  if (shares_memory_) {
-    std::memcpy(memory_.data() + OffsetOfHalf(), pixels.data(), pixels.size_bytes());
+  if (!shares_memory_) unshared_picture_.resize(pixels.size());
+  uint32_t* const picture = shares_memory_
+                                ? reinterpret_cast<uint32_t*>(memory_.data() + OffsetOfHalf())
+                                : unshared_picture_.data();
+  if (connection_.depth() == 32) {
+    std::ranges::transform(pixels, picture, [](uint32_t pixel) { return pixel | 0xFF000000; });
   } else {
-    unshared_picture_.assign(pixels.begin(), pixels.end());
+    std::ranges::copy(pixels, picture);
   }
   Put();
 }
@@ -115,8 +119,8 @@ void Canvas::Put() {
   xcb_connection_t* const xcb = connection_.xcb();
   if (shares_memory_) {
     xcb_shm_put_image(xcb, window_, context_, width_, height_, 0, 0, width_, height_, 0, 0,
-                      Connection::kDepth, XCB_IMAGE_FORMAT_Z_PIXMAP, /*send_event=*/false, segment_,
-                      static_cast<uint32_t>(OffsetOfHalf()));
+                      connection_.depth(), XCB_IMAGE_FORMAT_Z_PIXMAP, /*send_event=*/false,
+                      segment_, static_cast<uint32_t>(OffsetOfHalf()));
   } else {
     PutThroughSocket();
   }

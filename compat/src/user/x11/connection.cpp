@@ -22,17 +22,21 @@ void SurviveBrokenPipes() {
   sigaction(SIGPIPE, &action, nullptr);
 }
 
-xcb_visualid_t FindVisual(const xcb_screen_t& screen) {
+// Screens of 16 or 30 bits have none of 24, but one of 32 for windows that let others shine
+// through.
+Visual FindVisual(const xcb_screen_t& screen) {
+  Visual best;
   for (auto depth = xcb_screen_allowed_depths_iterator(&screen); depth.rem;
        xcb_depth_next(&depth)) {
-    if (depth.data->depth != Connection::kDepth) continue;
+    const uint8_t bits = depth.data->depth;
+    if (bits != 24 && (bits != 32 || best.id != XCB_NONE)) continue;
     for (const auto& visual : std::span(xcb_depth_visuals(depth.data), depth.data->visuals_len)) {
-      if (visual._class == XCB_VISUAL_CLASS_TRUE_COLOR && visual.red_mask == 0xFF0000) {
-        return visual.visual_id;
-      }
+      if (visual._class != XCB_VISUAL_CLASS_TRUE_COLOR || visual.red_mask != 0xFF0000) continue;
+      best = {visual.visual_id, bits};
+      break;
     }
   }
-  return XCB_NONE;
+  return best;
 }
 
 }  // namespace
@@ -40,20 +44,20 @@ xcb_visualid_t FindVisual(const xcb_screen_t& screen) {
 std::unique_ptr<Connection> Connection::Open(const char* name) {
   int screen = 0;
   std::unique_ptr<Connection> connection(new Connection(xcb_connect(name, &screen)));
-  if (connection->IsLost() || !connection->ChooseScreen(screen)) return nullptr;
+  if (connection->IsLost()) return nullptr;
+  connection->ChooseScreen(screen);
   SurviveBrokenPipes();
   return connection;
 }
 
-bool Connection::ChooseScreen(int number) {
+void Connection::ChooseScreen(int number) {
   auto screen = xcb_setup_roots_iterator(xcb_get_setup(xcb_));
   while (number-- > 0) xcb_screen_next(&screen);
   root_ = screen.data->root;
   visual_ = FindVisual(*screen.data);
-  if (visual_ == XCB_NONE) return false;
+  if (visual_.depth == 0) return;
   colormap_ = xcb_generate_id(xcb_);
-  xcb_create_colormap(xcb_, XCB_COLORMAP_ALLOC_NONE, colormap_, root_, visual_);
-  return true;
+  xcb_create_colormap(xcb_, XCB_COLORMAP_ALLOC_NONE, colormap_, root_, visual_.id);
 }
 
 xcb_atom_t Connection::Atom(std::string_view name) {
@@ -72,15 +76,15 @@ bool Connection::HasWindowManager() const {
 }
 
 xcb_window_t Connection::MakeWindow(const RECT& bounds, uint32_t event_mask) const {
-  constexpr uint32_t kBlack = 0;
+  constexpr uint32_t kBlack = 0xFF000000;
   const xcb_window_t window = xcb_generate_id(xcb_);
   // With that gravity a picture stays while the window is resized.
   const uint32_t values[] = {kBlack, kBlack, XCB_GRAVITY_NORTH_WEST, event_mask, colormap_};
-  xcb_create_window(xcb_, kDepth, window, root_, static_cast<int16_t>(bounds.left),
+  xcb_create_window(xcb_, visual_.depth, window, root_, static_cast<int16_t>(bounds.left),
                     static_cast<int16_t>(bounds.top),
                     static_cast<uint16_t>(std::max(WidthOf(bounds), 1)),
                     static_cast<uint16_t>(std::max(HeightOf(bounds), 1)), /*border_width=*/0,
-                    XCB_WINDOW_CLASS_INPUT_OUTPUT, visual_,
+                    XCB_WINDOW_CLASS_INPUT_OUTPUT, visual_.id,
                     XCB_CW_BACK_PIXEL | XCB_CW_BORDER_PIXEL | XCB_CW_BIT_GRAVITY |
                         XCB_CW_EVENT_MASK | XCB_CW_COLORMAP,
                     values);

@@ -37,16 +37,22 @@ const Event& As(const xcb_generic_event_t& event) {
   return reinterpret_cast<const Event&>(event);
 }
 
+struct Visual {
+  xcb_visualid_t id = XCB_NONE;
+  uint8_t depth = 0;
+};
+
 class Connection {
  public:
-  // Null for DISPLAY. Fails too when the server cannot show pixels of 0xRRGGBB.
+  // Null for DISPLAY. Null when there is no such server.
   static std::unique_ptr<Connection> Open(const char* name = nullptr);
   ~Connection() { xcb_disconnect(xcb_); }
   Connection(const Connection&) = delete;
   Connection& operator=(const Connection&) = delete;
 
-  static constexpr uint8_t kDepth = 24;
-
+  // Of our windows, whose pixels are 0xRRGGBB; 0 when the server cannot show these. With 32 bits
+  // the highest eight are the opacity.
+  uint8_t depth() const { return visual_.depth; }
   xcb_connection_t* xcb() const { return xcb_; }
   xcb_window_t root() const { return root_; }
   bool IsLost() const { return xcb_connection_has_error(xcb_) != 0; }
@@ -94,7 +100,7 @@ class Connection {
 
  private:
   explicit Connection(xcb_connection_t* xcb) : xcb_(xcb) {}
-  bool ChooseScreen(int number);
+  void ChooseScreen(int number);
   Owned<xcb_get_property_reply_t> GetProperty(xcb_window_t window, std::string_view property,
                                               uint8_t format);
   xcb_client_message_event_t MakeMessage(xcb_window_t window, std::string_view type,
@@ -102,7 +108,7 @@ class Connection {
 
   xcb_connection_t* const xcb_;
   xcb_window_t root_ = XCB_NONE;
-  xcb_visualid_t visual_ = XCB_NONE;
+  Visual visual_;
   xcb_colormap_t colormap_ = XCB_NONE;
 
   std::mutex atoms_lock_;

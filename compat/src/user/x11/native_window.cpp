@@ -85,17 +85,22 @@ bool NativeWindow::Show(const Appearance& appearance, const std::vector<Monitor>
   placement_number_ = appearance.placement_number;
 
   const DWORD style = appearance.style;
-  const Placement wanted{
+  const bool is_fullscreen = IsFullscreen(monitors, appearance.bounds, style);
+  Placement wanted{
       .bounds = appearance.bounds,
       .is_visible = (style & WS_VISIBLE) != 0,
       .has_frame = HasFrame(style),
-      .is_resizable = !HasFrame(style) || style & WS_THICKFRAME,
+      // Tiling window managers leave alone what has one size only.
+      .is_resizable = is_fullscreen || style & WS_THICKFRAME,
       .is_minimized = (style & WS_MINIMIZE) != 0,
       .is_maximized = (style & WS_MAXIMIZE) != 0,
-      .is_fullscreen = IsFullscreen(monitors, appearance.bounds, style),
+      .is_fullscreen = is_fullscreen,
       .is_topmost = (appearance.ex_style & WS_EX_TOPMOST) != 0,
       .is_dialog = (appearance.ex_style & WS_EX_DLGMODALFRAME) != 0,
   };
+  if (wanted.is_visible && wanted.has_frame && wanted.is_resizable) {
+    MakeFit(wanted, monitors[NearestMonitor(monitors, wanted.bounds)].work_area);
+  }
   if (wanted.is_visible) {
     placement_.is_visible ? Change(wanted) : Map(wanted);
   } else if (placement_.is_visible) {
@@ -103,6 +108,22 @@ bool NativeWindow::Show(const Appearance& appearance, const std::vector<Monitor>
   }
   placement_ = wanted;
   return wanted.is_visible;
+}
+
+// A framed window that is too large opens maximised, or its title bar would lie above the screen,
+// where nobody can reach it. The place that it gets here is the one for after maximising.
+void NativeWindow::MakeFit(Placement& wanted, const RECT& area) const {
+  constexpr LONG kFrame = 40;  // more than most window managers draw
+  const auto fits = [&](LONG frame) {
+    return WidthOf(wanted.bounds) <= WidthOf(area) &&
+           HeightOf(wanted.bounds) <= HeightOf(area) - frame;
+  };
+  if (wanted.is_maximized || fits(kFrame)) return;
+  wanted.is_maximized = connection_.HasWindowManager();
+  const LONG frame = wanted.is_maximized ? kFrame : 0;
+  if (fits(frame)) return;
+  wanted.is_cut = true;
+  wanted.bounds = {area.left + frame, area.top + frame, area.right - frame, area.bottom - frame};
 }
 
 void NativeWindow::SetTitle(const std::u16string& title) {
@@ -171,7 +192,8 @@ void NativeWindow::Change(const Placement& wanted) {
   if (now.is_maximized && !wanted.is_maximized) AskForState(false, kFullWidth, kFullHeight);
   SetHints(wanted);
   // The place that the window manager remembers for after maximising is left alone.
-  const bool is_placed_by_manager = wanted.is_maximized && connection_.HasWindowManager();
+  const bool is_placed_by_manager =
+      wanted.is_maximized && !wanted.is_cut && connection_.HasWindowManager();
   if ((moves || now.has_frame != wanted.has_frame) && !is_placed_by_manager) MoveTo(wanted.bounds);
   if (wanted.is_maximized && !now.is_maximized) AskForState(true, kFullWidth, kFullHeight);
   if (wanted.is_fullscreen && (!now.is_fullscreen || moves)) AskForState(true, kFullscreen);

@@ -44,11 +44,13 @@ class NativeWindow {
     bool is_resizable = true;
     bool is_minimized = false;
     bool is_maximized = false;
+    bool is_cut = false;  // the place is not the program's own choice
     bool is_fullscreen = false;
     bool is_topmost = false;
     bool is_dialog = false;
   };
 
+  void MakeFit(Placement& wanted, const RECT& area) const;
   void SetTitle(const std::u16string& title);
   void SetHints(const Placement& wanted);
   void Map(const Placement& wanted);

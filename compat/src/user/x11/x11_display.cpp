@@ -2,6 +2,8 @@
 
 #include <pthread.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <thread>
 
 #include "open_display.h"
@@ -31,6 +33,11 @@ xcb_cursor_t MakeBlankCursor(const Connection& connection) {
 std::unique_ptr<Display> OpenDisplay() {
   auto connection = Connection::Open();
   if (!connection) return nullptr;
+  if (connection->depth() == 0) {
+    std::fputs("The X server shows no true colours of 24 or 32 bits, so no window can open\n",
+               stderr);
+    std::quick_exit(1);
+  }
   auto display = std::make_unique<X11Display>(std::move(connection));
   std::thread events(&X11Display::ServeEvents, display.get());
   pthread_setname_np(events.native_handle(), "X11 events");

@@ -10,6 +10,7 @@
 
 #include "testing/temp_folder.h"
 #include "user/display.h"
+#include "user/x11/connection.h"
 #include "user/x11/testing/test_desktop.h"
 
 namespace compat {
@@ -67,6 +68,51 @@ TEST(X11Display, PicturesLieAtTheTopLeftOnBlack) {
       EXPECT_TRUE(Await([&] { return desktop.Screenshot(id).pixels == expected; })) << "uncovered";
     }
   }
+}
+
+TEST(X11Display, ShowsItselfOnScreensOfOtherDepths) {
+  for (const int depth : {16, 30}) {
+    SCOPED_TRACE(depth);
+    const TestDesktop desktop({.depth = depth});
+    const PlainWindow window(WS_OVERLAPPEDWINDOW);
+    const auto id = desktop.AwaitWindow("Plain");
+    const std::vector<uint32_t> picture(640 * 480, 0x00123456);  // whatever its opacity
+    display().ShowPicture(window.handle, picture, 640);
+    EXPECT_TRUE(Await([&] { return desktop.PixelAt(id, {600, 400}) == 0x123456; }));
+  }
+}
+
+// Some window managers take a framed window that asks for a monitor's size for one in fullscreen.
+TEST(X11Display, LeavesFullscreenWithoutAskingForThatSizeAgain) {
+  const TestDesktop desktop({.has_window_manager = false});
+  const auto manager = x11::Connection::Open();
+  const uint32_t redirect = x11::Connection::kToWindowManager;
+  xcb_change_window_attributes(manager->xcb(), manager->root(), XCB_CW_EVENT_MASK, &redirect);
+  manager->Await(xcb_get_input_focus_reply, xcb_get_input_focus(manager->xcb()));
+  std::vector<int> widths;
+  const auto is_asked_for = [&](int width) {
+    return Await([&] {
+      while (const x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(manager->xcb())}) {
+        if (x11::TypeOf(*event) != XCB_CONFIGURE_REQUEST) continue;
+        const auto& request = x11::As<xcb_configure_request_event_t>(*event);
+        if (request.value_mask & XCB_CONFIG_WINDOW_HEIGHT) widths.push_back(request.width);
+      }
+      return std::ranges::count(widths, width) != 0;
+    });
+  };
+
+  const PlainWindow window(WS_OVERLAPPEDWINDOW);
+  ASSERT_TRUE(is_asked_for(640));
+  WINDOWPLACEMENT placement{.length = sizeof placement};
+  GetWindowPlacement(window.handle, &placement);
+  SetWindowLongPtrW(window.handle, GWL_STYLE, WS_VISIBLE);
+  SetWindowPos(window.handle, nullptr, 0, 0, 1920, 1080, SWP_FRAMECHANGED);
+  ASSERT_TRUE(is_asked_for(1920));
+  widths.clear();
+  SetWindowLongPtrW(window.handle, GWL_STYLE, WS_VISIBLE | WS_OVERLAPPEDWINDOW);
+  SetWindowPlacement(window.handle, &placement);
+  EXPECT_TRUE(is_asked_for(640));
+  EXPECT_EQ(std::ranges::count(widths, 1920), 0);
 }
 
 TEST(X11Display, TellsOfUncoveringAndOfNewMonitors) {

@@ -65,8 +65,6 @@ void InitBootstrapLogging();
 // be written, which the error stream then says.
 void InitLogging(const LogConfig& config);
 void InitLogging(const char* log_file, LogLevel level);
-// Where the lines go; empty without a log file.
-std::filesystem::path GetLogFile();
 // Lets changes of the variable log_level take effect.
 void RegisterLogLevelCallback();
 // For the very end of the process: closes the sinks and forgets the categories.

@@ -168,6 +168,28 @@ TEST_F(DesktopPlacement, FollowsTheDpi) {
   EXPECT_THAT(large.Take("size"), ElementsAre("size 1920x1080"));
 }
 
+TEST_F(DesktopPlacement, AWindowLargerThanTheScreenOpensMaximised) {
+  for (const auto [width, height] : {SIZE{1920, 1080}, {3840, 2160}, {1200, 1070}}) {
+    SCOPED_TRACE(width);
+    RecordedWindow large("Large", static_cast<uint32_t>(width), static_cast<uint32_t>(height));
+    large->Open();
+    const auto id = desktop_.AwaitWindow("Large");
+    const auto is_maximised = [&] {
+      const RECT bounds = desktop_.BoundsOf(id);
+      RECT believed{};
+      GetWindowRect(large.hwnd(), &believed);
+      return bounds.left >= 0 && bounds.top > 10 && bounds.right <= 1920 && bounds.bottom <= 1080 &&
+             desktop_.HasState(id, "_NET_WM_STATE_MAXIMIZED_VERT") &&
+             compat::AreEqual(believed, bounds);
+    };
+    EXPECT_TRUE(Await(is_maximised));
+    large->SetFullscreen(true);
+    EXPECT_TRUE(Await([&] { return desktop_.HasState(id, kFullscreen); }));
+    large->SetFullscreen(false);
+    EXPECT_TRUE(Await([&] { return !desktop_.HasState(id, kFullscreen) && is_maximised(); }));
+  }
+}
+
 TEST_F(DesktopPlacement, HiddenWindowIsNotMapped) {
   setenv("PYRAL_RECOMP_DEBUG_HIDDEN", "1", true);
   window_->Open();

@@ -146,7 +146,7 @@ void TestDesktop::StartServer(const TestDesktopOptions& options) {
   // It chooses a free number and writes it when it is ready. It is given time to remove its socket.
   server_ = std::make_unique<Child>(
       "Xvfb -displayfd 3 -nolisten tcp -noreset -screen 0 " + to_string(options.size.cx) + 'x' +
-          to_string(options.size.cy) + "x24" +
+          to_string(options.size.cy) + 'x' + to_string(options.depth) +
           (options.has_shared_memory ? "" : " -extension MIT-SHM") + " 3>&1 >/dev/null",
       SIGTERM, ends[1]);
   close(ends[1]);
@@ -160,9 +160,11 @@ void TestDesktop::StartServer(const TestDesktopOptions& options) {
 }
 
 void TestDesktop::StartWindowManager() {
+  const char* const other = std::getenv("VEYRA_WINDOW_MANAGER");
   // With the system's settings, not those of whoever runs the test.
   window_manager_ = std::make_unique<Child>(
-      "env DISPLAY=" + name_ + " XDG_CONFIG_HOME=/dev/null XDG_CACHE_HOME=/dev/null openbox",
+      "env DISPLAY=" + name_ + " XDG_CONFIG_HOME=/dev/null XDG_CACHE_HOME=/dev/null " +
+          (other ? other : "openbox"),
       SIGKILL);
   x11::Connection& x = *connection_;
   Require(Await([&] { return !x.GetWords(x.root(), "_NET_SUPPORTING_WM_CHECK").empty(); }),

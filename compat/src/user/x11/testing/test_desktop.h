@@ -12,6 +12,8 @@
 //   ASSERT_TRUE(compat::Await([&] { return text == u"A"; }));
 //   desktop.SaveScreenshot(id, "window.png");
 //
+// The window manager is openbox, or the command in VEYRA_WINDOW_MANAGER, such as metacity.
+//
 // What goes wrong with the desktop itself throws std::runtime_error.
 #pragma once
 
@@ -34,6 +36,7 @@ class Connection;
 
 struct TestDesktopOptions {
   SIZE size{1920, 1080};
+  int depth = 24;
   bool has_window_manager = true;
   bool has_shared_memory = true;
 };
