@@ -48,6 +48,19 @@ double Filter(const Frame& frame, int channel, double x, double y) {
                    std::lerp(at(i, j + 1), at(i + 1, j + 1), x - i), y - j);
 }
 
+// What a pixel of that size has in its middle, or on average when it covers much of the frame.
+double SampledBy(const Frame& frame, int channel, double u, double v,
+                 const GuestOutputPaintFlow::Pass& at) {
+  const bool is_shrunk = frame.width > 2 * at.width || frame.height > 2 * at.height;
+  double sum = 0;
+  for (const auto& [x, y] : {std::pair(-1, -1), {1, -1}, {-1, 1}, {1, 1}}) {
+    const double i = is_shrunk ? u + 0.25 * x / at.width : u;
+    const double j = is_shrunk ? v + 0.25 * y / at.height : v;
+    sum += Filter(frame, channel, i * frame.width - 0.5, j * frame.height - 0.5);
+  }
+  return sum / 4;
+}
+
 // The largest difference of a channel from the frame in that place, with black around it.
 int Distance(const compat::Image& image, const Frame& frame, const GuestOutputPaintFlow::Pass& at) {
   int distance = 0;
@@ -59,7 +72,7 @@ int Distance(const compat::Image& image, const Frame& frame, const GuestOutputPa
       const int actual = image.pixels[i] >> (16 - 8 * channel) & 0xFF;
       if (!is_inside && actual != 0) return 255;
       if (!is_inside) continue;
-      const double wanted = Filter(frame, channel, u * frame.width - 0.5, v * frame.height - 0.5);
+      const double wanted = SampledBy(frame, channel, u, v, at);
       distance = std::max(distance, std::abs(actual - int(std::lround(wanted))));
     }
   }
@@ -105,6 +118,25 @@ TEST_F(D3D12PresenterTest, PaintsAsAPlainFilterDoes) {
     const compat::Image shown = Shown();
     ASSERT_EQ((PixelSize{shown.width, shown.height}), size);
     ASSERT_LE(Distance(shown, frame, *flow.pass), is_exact ? 0 : 1) << round;
+  }
+}
+
+TEST_F(D3D12PresenterTest, NoTexelIsLostWhereFourTimesFourBecomeOne) {
+  const Frame frame = Noise(256, 144, 2);
+  for (const char* is_dithered : {"false", "true"}) {
+    cvar::SetFlagByName("present_dither", is_dithered);
+    MakePresenter();
+    Resize(window_.hwnd(), 64, 36);
+    source_.Publish(*presenter_, frame);
+    const compat::Image shown = Shown();
+    for (uint32_t i = 0; i < 64 * 36; ++i) {
+      double green = 0;
+      for (uint32_t texel = 0; texel < 16; ++texel) {
+        const uint32_t x = i % 64 * 4 + texel % 4, y = i / 64 * 4 + texel / 4;
+        green += (frame.texels[y * frame.width + x] >> 10 & 1023) * 255.0 / 1023 / 16;
+      }
+      ASSERT_NEAR(shown.pixels[i] >> 8 & 0xFF, green, 1.01) << i << ", dithered: " << is_dithered;
+    }
   }
 }
 

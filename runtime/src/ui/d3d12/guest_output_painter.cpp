@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "ui/d3d12/presentation_shaders.h"
-
 namespace orvane::ui::d3d12 {
 namespace {
 
@@ -27,6 +25,13 @@ void ClearToBlack(ID3D12GraphicsCommandList* list, D3D12_CPU_DESCRIPTOR_HANDLE t
   }
   list->ClearRenderTargetView(target, kBlack, static_cast<UINT>(rectangles.size()),
                               rectangles.data());
+}
+
+PixelSamples ChooseSamples(ID3D12Resource* picture, const GuestOutputPaintFlow::Pass& pass) {
+  const D3D12_RESOURCE_DESC size = picture->GetDesc();
+  const bool is_less_than_half =
+      size.Width > uint64_t{2} * pass.width || size.Height > uint64_t{2} * pass.height;
+  return is_less_than_half ? PixelSamples::kFour : PixelSamples::kOne;
 }
 
 bool HaveOneSize(ID3D12Resource* a, ID3D12Resource* b) {
@@ -82,13 +87,16 @@ bool GuestOutputPainter::CreateRootSignature() {
 
 bool GuestOutputPainter::CreatePipelines() {
   const std::vector<uint8_t> vertex_shader = WriteRectangleVertexShader();
-  for (size_t effect = 0; effect < pipelines_.size(); ++effect) {
-    const std::vector<uint8_t> pixel_shader =
-        WriteBilinearPixelShader(static_cast<PaintEffect>(effect));
-    const D3D12_GRAPHICS_PIPELINE_STATE_DESC description = util::DescribePlainPipeline(
-        root_signature_.Get(), vertex_shader, pixel_shader, D3D12Presenter::kSwapChainFormat);
-    if (FAILED(provider_.GetDevice()->CreateGraphicsPipelineState(
-            &description, IID_PPV_ARGS(&pipelines_[effect])))) {
+  for (size_t effect = 0; effect < std::size(pipelines_); ++effect) {
+    for (size_t samples = 0; samples < std::size(pipelines_[effect]); ++samples) {
+      const std::vector<uint8_t> pixel_shader = WriteBilinearPixelShader(
+          static_cast<PaintEffect>(effect), static_cast<PixelSamples>(samples));
+      const D3D12_GRAPHICS_PIPELINE_STATE_DESC description = util::DescribePlainPipeline(
+          root_signature_.Get(), vertex_shader, pixel_shader, D3D12Presenter::kSwapChainFormat);
+      if (SUCCEEDED(provider_.GetDevice()->CreateGraphicsPipelineState(
+              &description, IID_PPV_ARGS(&pipelines_[effect][samples])))) {
+        continue;
+      }
       log::Error(log::core_category(),
                  "D3D12Presenter: Failed to create the guest output painting pipeline for effect "
                  "{} writing to a swap chain buffer",
@@ -122,7 +130,9 @@ void GuestOutputPainter::Draw(ID3D12GraphicsCommandList* list,
   list->SetDescriptorHeaps(1, view_heap_.GetAddressOf());
   list->RSSetViewports(1, &viewport);
   list->RSSetScissorRects(1, &scissor);
-  list->SetPipelineState(pipelines_[static_cast<size_t>(pass.effect)].Get());
+  list->SetPipelineState(pipelines_[static_cast<size_t>(pass.effect)]
+                                   [static_cast<size_t>(ChooseSamples(texture, pass))]
+                                       .Get());
   list->SetGraphicsRootSignature(root_signature_.Get());
   list->SetGraphicsRootDescriptorTable(kSource, UseView(texture));
   list->SetGraphicsRoot32BitConstants(kRectangle, util::kWordCount<RectangleConstants>, &rectangle,

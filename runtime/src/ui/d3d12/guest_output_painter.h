@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdint>
 
+#include "ui/d3d12/presentation_shaders.h"
 #include "ui/d3d12/swap_chain.h"
 
 namespace orvane::ui::d3d12 {
@@ -44,7 +45,8 @@ class GuestOutputPainter {
   const D3D12Provider& provider_;
   D3D12SubmissionTracker& paints_;
   ComPtr<ID3D12RootSignature> root_signature_;
-  std::array<ComPtr<ID3D12PipelineState>, static_cast<size_t>(PaintEffect::kCount)> pipelines_;
+  ComPtr<ID3D12PipelineState> pipelines_[static_cast<size_t>(PaintEffect::kCount)]
+                                        [static_cast<size_t>(PixelSamples::kCount)];
   ComPtr<ID3D12DescriptorHeap> view_heap_;
   std::array<View, kMailboxSlotCount> views_;
 };

@@ -60,7 +60,7 @@ std::vector<uint8_t> WriteRectangleVertexShader() {
   return shader.Finish();
 }
 
-std::vector<uint8_t> WriteBilinearPixelShader(PaintEffect effect) {
+std::vector<uint8_t> WriteBilinearPixelShader(PaintEffect effect, PixelSamples samples) {
   ShaderWriter shader(ProgramType::kPixel);
   ConstantBuffer constants = shader.Constants(kConstants, 0);
   const Int offset = constants.Add<int32_t>("br_bilinear_output_offset", 2);
@@ -71,7 +71,15 @@ std::vector<uint8_t> WriteBilinearPixelShader(PaintEffect effect) {
   Variable<float> color = shader.Output<float>({"SV_Target"});
 
   const UInt pixel = AsUInt(ToInt(position("xy")) - offset);
-  const Float sampled = source.Sample(sampler, (ToFloat(pixel) + 0.5f) * inverse_size)("xyz");
+  const auto sample = [&](const Float& place) {
+    return source.Sample(sampler, (ToFloat(pixel) + place) * inverse_size)("xyz");
+  };
+  // In the middle of the pixel, or of each of its quarters.
+  const Float sampled =
+      samples == PixelSamples::kOne
+          ? sample(0.5f)
+          : (sample(0.25f) + sample({0.75f, 0.25f}) + sample({0.25f, 0.75f}) + sample(0.75f)) *
+                0.25f;
   if (effect == PaintEffect::kBilinearDither) {
     const Array<float> offsets = shader.Table<float>(kDitherOffsets);
     const UInt cell = pixel & (kDitherSize - 1);

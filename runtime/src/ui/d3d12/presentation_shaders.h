@@ -21,7 +21,11 @@ struct BilinearConstants {
   int32_t output_offset[2];  // in pixels
   float inverse_output_size[2];
 };
-std::vector<uint8_t> WriteBilinearPixelShader(PaintEffect effect);
+// A sample reaches two texels in each direction. Of a picture that shrinks to less than half, a
+// pixel has more than that under it, and takes the average of four samples.
+enum class PixelSamples : uint32_t { kOne, kFour, kCount };
+std::vector<uint8_t> WriteBilinearPixelShader(PaintEffect effect,
+                                              PixelSamples samples = PixelSamples::kOne);
 
 // For vertices of the immediate drawer: the texture times their colour.
 struct ImmediateConstants {

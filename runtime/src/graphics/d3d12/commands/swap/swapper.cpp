@@ -44,9 +44,10 @@ void Swapper::Swap(const SwapRequest& request, CommandProcessor::SwapPostEffect 
   const uint32_t height = GetSwapOutputExtent(request.height, source->height, host.Height);
   LogDiagnostics(request, *source, width, height);
 
-  const X_VIDEO_MODE mode = QueryVideoMode();
-  presenter.RefreshGuestOutput(width, height, std::max<uint32_t>(mode.display_width, 1),
-                               std::max<uint32_t>(mode.display_height, 1),
+  // The game draws for one of two screens. The mode's sides may have any other ratio, since they
+  // follow the window's.
+  const bool is_wide = QueryVideoMode().is_widescreen != 0;
+  presenter.RefreshGuestOutput(width, height, is_wide ? 16 : 4, is_wide ? 9 : 3,
                                [&](ui::Presenter::GuestOutputRefreshContext& context) {
                                  auto& output = static_cast<OutputPasses::RefreshContext&>(context);
                                  if (!passes_.Record(*source, effect, output)) return false;

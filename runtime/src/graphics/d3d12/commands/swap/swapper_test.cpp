@@ -9,6 +9,8 @@
 #include "testing/captured_log.h"
 #include "testing/same_elements.h"
 #include "testing/temp_folder.h"
+#include "ui/testing/paint_loop.h"
+#include "ui/win32/testing/recorded_window.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -41,6 +43,30 @@ TEST(Swap, ShowsTheShareThatThePacketNames) {
   const cmd::Texture unscaled = PutFlat(gpu, 16, 0);
   gpu.Run(gpu.NewStream().Swap(unscaled).Swap(unscaled));
   EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("the swap source is unscaled (16x8)")));
+}
+
+TEST(Swap, HasTheShapeOfTheScreenThatTheGameDrawsFor) {
+  constexpr uint32_t kSide = 144;
+  ui::testing::RecordedWindow window;
+  window->Open();
+  testing::Resize(window.hwnd(), kSide, kSide);
+  TestBackend gpu;
+  window->SetPresenter(gpu.graphics().presenter());
+  const cmd::Texture white = PutFlat(gpu, 16, 0xFFFFFFFF);
+  const struct {
+    const char *width, *height;
+    uint32_t shown_height;
+  } modes[] = {{"1280", "720", 81},   {"1920", "1080", 81}, {"2560", "1080", 81},
+               {"1920", "720", 81},   {"1024", "768", 81},  // told to be wide, too
+               {"1280", "1080", 108}, {"720", "1080", 108}};
+  for (const auto& mode : modes) {
+    gpu.Configure("window_width", mode.width);
+    gpu.Configure("window_height", mode.height);
+    gpu.Run(gpu.NewStream().Swap(white));
+    const compat::Image shown = compat::LastPresentedImage(window.hwnd());
+    EXPECT_EQ(std::ranges::count(shown.pixels, 0xFFFFFFFF), kSide * mode.shown_height)
+        << mode.width << " x " << mode.height;
+  }
 }
 
 TEST(Swap, EachFrameGoesThroughTheRampOfItsFormat) {
