@@ -217,6 +217,7 @@ void D3D12CommandProcessor::OnSubmissionClosing() {
 }
 
 void D3D12CommandProcessor::OnFrameClosed() {
+  caches_->render_targets->EndFrame();
   if (cvars::clear_memory_page_state()) caches_->shared_memory->UpdateValidPageSnapshot();
 }
 

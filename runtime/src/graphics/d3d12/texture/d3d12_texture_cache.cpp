@@ -50,7 +50,10 @@ D3D12TextureCache::D3D12TextureCache(const RegisterFile& register_file,
       unaligned_block_textures_(
           command_processor.GetD3D12Provider().IsUnalignedBlockCompressedTexturesSupported()),
       scaled_memory_(IsDrawResolutionScaled() ? std::make_unique<ScaledResolveMemory>(
-                                                    command_processor, scale_x * scale_y)
+                                                    command_processor, scale_x * scale_y,
+                                                    [this](uint32_t start, uint32_t length) {
+                                                      return RangeHasScaledResolve(start, length);
+                                                    })
                                               : nullptr),
       scaled_filler_(scaled_memory_
                          ? std::make_unique<ScaledResolveFiller>(command_processor, shared_memory,

@@ -58,12 +58,27 @@ void RenderTargetCache::Shutdown() {
 void RenderTargetCache::ClearCache() {
   ForgetLastUpdate();
   std::erase_if(render_targets_, [&](const auto& entry) {
-    if (!entry.second) return true;
-    const RenderTargetKey key = entry.second->key();
-    return std::ranges::none_of(ownership_.spans(), [&](const OwnershipSpan& span) {
-      return span.owners.owner == key || span.owners.host_depth_owner_unorm24 == key ||
-             span.owners.host_depth_owner_float24 == key;
-    });
+    return !entry.second || !HoldsTiles(entry.second->key());
+  });
+}
+
+void RenderTargetCache::EndFrame() {
+  ++frame_;
+  // Each has room for nearly the whole EDRAM, so their number tells how much memory they take.
+  constexpr size_t kMostTargets = 16;
+  constexpr uint64_t kKeptFrames = 8;
+  if (render_targets_.size() <= kMostTargets) return;
+  ForgetLastUpdate();
+  std::erase_if(render_targets_, [&](const auto& entry) {
+    return entry.second && entry.second->last_used_frame_ + kKeptFrames < frame_ &&
+           !HoldsTiles(entry.second->key());
+  });
+}
+
+bool RenderTargetCache::HoldsTiles(RenderTargetKey key) const {
+  return std::ranges::any_of(ownership_.spans(), [&](const OwnershipSpan& span) {
+    return span.owners.owner == key || span.owners.host_depth_owner_unorm24 == key ||
+           span.owners.host_depth_owner_float24 == key;
   });
 }
 
@@ -96,12 +111,16 @@ RenderTargetCache::RenderTarget* RenderTargetCache::FindRenderTarget(RenderTarge
 RenderTargetCache::RenderTarget* RenderTargetCache::GetOrCreateRenderTarget(
     const RenderTargetKey key) {
   const auto [entry, is_new] = render_targets_.try_emplace(key.word());
-  if (!is_new) return entry->second.get();
+  if (!is_new) {
+    if (entry->second) entry->second->last_used_frame_ = frame_;
+    return entry->second.get();
+  }
 
   entry->second = CreateRenderTarget(key);
   const uint32_t height = ComputeRenderTargetHeight(key.pitch_tiles, key.msaa);
   const char* const kind = key.is_depth ? "depth" : "color";
   if (entry->second) {
+    entry->second->last_used_frame_ = frame_;
     log::Debug(log::gpu_category(),
                "Created a {}x{} {}xMSAA {} render target with guest format {} at EDRAM base {}",
                key.width(), height, GetSampleCount(key.msaa), kind, key.resource_format,

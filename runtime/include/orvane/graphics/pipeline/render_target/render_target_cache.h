@@ -53,7 +53,10 @@ class RenderTargetCache {
     explicit RenderTarget(RenderTargetKey key) : key_(key) {}
 
    private:
+    friend class RenderTargetCache;
+
     const RenderTargetKey key_;
+    uint64_t last_used_frame_ = 0;
   };
 
   // Tiles whose contents are still in another render target.
@@ -94,9 +97,13 @@ class RenderTargetCache {
   virtual ~RenderTargetCache();
 
   virtual Path GetPath() const = 0;
-  // Destroys the render targets that hold nothing. The host's GPU must be done with them.
+  // Destroys the render targets that hold nothing.
   virtual void ClearCache();
   virtual void BeginFrame();
+  // After the frame's commands are sent off. When there are many render targets, destroys those
+  // that hold nothing and have not been used lately.
+  void EndFrame();
+  size_t render_target_count() const { return render_targets_.size(); }
   // Before every draw, with the values of draw_util. False: the draw must be dropped.
   virtual bool Update(bool is_rasterization_done, uint32_t normalized_depth_control,
                       uint32_t normalized_color_mask, const Shader& vertex_shader);
@@ -126,7 +133,8 @@ class RenderTargetCache {
   // In host pixels.
   virtual uint32_t GetMaxRenderTargetWidth() const = 0;
   virtual uint32_t GetMaxRenderTargetHeight() const = 0;
-  // Null when it cannot be made; it is not asked for again.
+  // Null when it cannot be made; it is not asked for again. The GPU may still be using what is
+  // destroyed.
   virtual std::unique_ptr<RenderTarget> CreateRenderTarget(RenderTargetKey key) = 0;
   // Whether the host's depth has values between those of the guest's format.
   virtual bool IsHostDepthEncodingDifferent(DepthRenderTargetFormat format) const = 0;
@@ -169,6 +177,7 @@ class RenderTargetCache {
 
   uint32_t GetColorResourceFormat(ColorRenderTargetFormat format) const;
   RenderTarget* FindRenderTarget(RenderTargetKey key) const;
+  bool HoldsTiles(RenderTargetKey key) const;
 
   bool CheckSurface(reg::SurfaceInfo surface) const;
   void CollectDrawTargets(RenderTargetKey surface, uint32_t normalized_depth_control,
@@ -194,6 +203,7 @@ class RenderTargetCache {
 
   // By their keys' words. Null for those that could not be made.
   std::unordered_map<uint32_t, std::unique_ptr<RenderTarget>> render_targets_;
+  uint64_t frame_ = 0;
   EdramOwnership ownership_;
 
   std::array<Claim, kSlotCount> last_update_claims_;
