@@ -207,6 +207,7 @@ void D3D12CommandProcessor::OnFrameOpened() {
 }
 
 void D3D12CommandProcessor::OnFrameClosing() {
+  if (submission_open()) caches_->render_targets->CloseFrame();
   caches_->textures->EndFrame();
   caches_->primitives->EndFrame();
 }

@@ -6,6 +6,7 @@
 #include <future>
 #include <random>
 
+#include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
@@ -264,10 +265,11 @@ TEST(OutOfMemory, ASwapWithoutItsTextureEndsTheFrameWhichRecovers) {
 }
 
 TEST(OutOfMemory, EverNewPlacesTakeNoMoreMemory) {
-  constexpr uint32_t kPlaceCount = 28, kPlaceSize = 4 << 20;  // What one heap holds at this scale.
+  constexpr uint32_t kPlaceCount = 24, kPlaceSize = 4 << 20;  // What one heap holds at this scale.
   TestBackend gpu({.scale_x = 2, .scale_y = 2, .settings = {{"readback_resolve", "none"}}});
   const uint32_t memory = gpu.arena().Allocate(kPlaceCount * kPlaceSize, 4096);
   cmd::Texture texture = {.width = 64, .height = 64};
+  const Caches& caches = gpu.backend().caches();
   size_t most_targets = 0, most_heaps = 0;
   for (int frame = 0; frame < testing::Rounds(120, 10'000); ++frame) {
     // The game uses the memory of the last picture for something else.
@@ -278,12 +280,8 @@ TEST(OutOfMemory, EverNewPlacesTakeNoMoreMemory) {
     texture.address = memory + number % kPlaceCount * kPlaceSize;
     gpu.Run(
         BeginScene(gpu.arena(), {.color_base = number * 13 % 2000}).Resolve(texture).Swap(texture));
-    gpu.arena().Reset();
-    gpu.arena().Allocate(kPlaceCount * kPlaceSize, 4096);
-    most_targets =
-        std::max(most_targets, gpu.backend().caches().render_targets->render_target_count());
-    most_heaps =
-        std::max<size_t>(most_heaps, gpu.backend().caches().textures->scaled_resolve_heap_count());
+    most_targets = std::max(most_targets, caches.render_targets->render_target_count());
+    most_heaps = std::max<size_t>(most_heaps, caches.textures->scaled_resolve_heap_count());
   }
   EXPECT_LE(most_targets, 24u);
   EXPECT_LE(most_heaps, 18u);

@@ -47,6 +47,7 @@ struct D3D12RenderTargetCache::HostPath {
   // Of the resolve at hand; here so that they keep their memory.
   std::vector<DumpRectangle> dump_rectangles;
   std::array<Claim, 2> clear_claims;
+  Claim gathering_claim;
 };
 
 D3D12RenderTargetCache::D3D12RenderTargetCache(const RegisterFile& register_file,
@@ -151,6 +152,12 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done, uint32_t normali
     edram.MarkEdramBufferModified(EdramWriteState::kRovWrites);
   }
   return true;
+}
+
+void D3D12RenderTargetCache::CloseFrame() {
+  if (!host_) return;
+  GatherOldTiles(host_->gathering_claim);
+  host_->transfers.Perform({&host_->gathering_claim, 1});
 }
 
 uint32_t D3D12RenderTargetCache::drawn_transfer_modes() const {

@@ -58,27 +58,47 @@ void RenderTargetCache::Shutdown() {
 void RenderTargetCache::ClearCache() {
   ForgetLastUpdate();
   std::erase_if(render_targets_, [&](const auto& entry) {
-    return !entry.second || !HoldsTiles(entry.second->key());
+    if (!entry.second) return true;
+    const RenderTargetKey key = entry.second->key();
+    return std::ranges::none_of(ownership_.spans(), [&](const OwnershipSpan& span) {
+      return span.owners.owner == key || span.owners.host_depth_owner_unorm24 == key ||
+             span.owners.host_depth_owner_float24 == key;
+    });
   });
 }
 
+bool RenderTargetCache::IsOld(const RenderTarget& target) const {
+  constexpr uint64_t kKeptFrames = 8;
+  return target.last_used_frame_ + kKeptFrames < frame_;
+}
+
+void RenderTargetCache::GatherOldTiles(Claim& claim) {
+  claim.Reset();
+  if (!HasManyRenderTargets()) return;
+  claim.target = GetFullEdramRenderTarget(ColorRenderTargetFormat::k_32_FLOAT);
+  if (!claim.target) return;
+  std::vector<TileRange> old_tiles;
+  for (const OwnershipSpan& span : ownership_.spans()) {
+    const RenderTarget* const owner = FindRenderTarget(span.owners.owner);
+    if (owner && IsOld(*owner)) {
+      old_tiles.push_back({span.start_tile, span.end_tile - span.start_tile});
+    }
+  }
+  for (const TileRange range : old_tiles) {
+    TakeEdramOwnership(claim.target->key(), range, &claim.transfers);
+  }
+}
+
+// An owner of host depth may go too: its tiles keep the guest's own precision.
 void RenderTargetCache::EndFrame() {
   ++frame_;
-  // Each has room for nearly the whole EDRAM, so their number tells how much memory they take.
-  constexpr size_t kMostTargets = 16;
-  constexpr uint64_t kKeptFrames = 8;
-  if (render_targets_.size() <= kMostTargets) return;
+  if (!HasManyRenderTargets()) return;
   ForgetLastUpdate();
   std::erase_if(render_targets_, [&](const auto& entry) {
-    return entry.second && entry.second->last_used_frame_ + kKeptFrames < frame_ &&
-           !HoldsTiles(entry.second->key());
-  });
-}
-
-bool RenderTargetCache::HoldsTiles(RenderTargetKey key) const {
-  return std::ranges::any_of(ownership_.spans(), [&](const OwnershipSpan& span) {
-    return span.owners.owner == key || span.owners.host_depth_owner_unorm24 == key ||
-           span.owners.host_depth_owner_float24 == key;
+    return entry.second && IsOld(*entry.second) &&
+           std::ranges::find(ownership_.spans(), entry.second->key(),
+                             [](const OwnershipSpan& span) { return span.owners.owner; }) ==
+               ownership_.spans().end();
   });
 }
 
@@ -191,7 +211,7 @@ void RenderTargetCache::GetDumpRectangles(const draw_util::TileArea& area,
   finish_run();
 }
 
-RenderTargetCache::RenderTarget* RenderTargetCache::GetFullEdramSnapshotRenderTarget(
+RenderTargetCache::RenderTarget* RenderTargetCache::GetFullEdramRenderTarget(
     ColorRenderTargetFormat format) {
   constexpr uint32_t kPitchTiles = 16;
   if (GetMaxRenderTargetWidth() < kPitchTiles * edram_layout_.tile_width() ||
@@ -201,8 +221,13 @@ RenderTargetCache::RenderTarget* RenderTargetCache::GetFullEdramSnapshotRenderTa
   RenderTargetKey key{};
   key.pitch_tiles = kPitchTiles;
   key.resource_format = GetColorResourceFormat(format);
-  RenderTarget* const target = GetOrCreateRenderTarget(key);
-  if (target) ownership_.Reset(key);
+  return GetOrCreateRenderTarget(key);
+}
+
+RenderTargetCache::RenderTarget* RenderTargetCache::GetFullEdramSnapshotRenderTarget(
+    ColorRenderTargetFormat format) {
+  RenderTarget* const target = GetFullEdramRenderTarget(format);
+  if (target) ownership_.Reset(target->key());
   return target;
 }
 

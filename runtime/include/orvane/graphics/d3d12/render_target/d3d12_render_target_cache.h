@@ -57,6 +57,9 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   bool Update(bool is_rasterization_done, uint32_t normalized_depth_control,
               uint32_t normalized_color_mask, const Shader& vertex_shader) override;
 
+  // Before a frame's last submission is sent off.
+  void CloseFrame();
+
   // Copies and clears as the registers say, in the open submission. Tells what was copied, if
   // anything was.
   bool Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,

@@ -101,7 +101,7 @@ class RenderTargetCache {
   virtual void ClearCache();
   virtual void BeginFrame();
   // After the frame's commands are sent off. When there are many render targets, destroys those
-  // that hold nothing and have not been used lately.
+  // that own nothing and have not been drawn to lately.
   void EndFrame();
   size_t render_target_count() const { return render_targets_.size(); }
   // Before every draw, with the values of draw_util. False: the draw must be dropped.
@@ -169,15 +169,25 @@ class RenderTargetCache {
   void GetDumpRectangles(const draw_util::TileArea& area,
                          std::vector<DumpRectangle>& rectangles) const;
 
+  // Before a frame's commands are sent off. When there are many render targets, one takes over the
+  // tiles of all that have not been drawn to lately.
+  void GatherOldTiles(Claim& claim);
+
   // A target of 16 by 128 tiles that owns them all from now on, or null.
   RenderTarget* GetFullEdramSnapshotRenderTarget(ColorRenderTargetFormat format);
 
  private:
   class DrawTargets;
 
+  static constexpr size_t kManyRenderTargets = 16;
+
   uint32_t GetColorResourceFormat(ColorRenderTargetFormat format) const;
   RenderTarget* FindRenderTarget(RenderTargetKey key) const;
-  bool HoldsTiles(RenderTargetKey key) const;
+  // The target of 16 by 128 tiles, or null.
+  RenderTarget* GetFullEdramRenderTarget(ColorRenderTargetFormat format);
+  // Each has room for nearly the whole EDRAM, so their number tells how much memory they take.
+  bool HasManyRenderTargets() const { return render_targets_.size() > kManyRenderTargets; }
+  bool IsOld(const RenderTarget& target) const;
 
   bool CheckSurface(reg::SurfaceInfo surface) const;
   void CollectDrawTargets(RenderTargetKey surface, uint32_t normalized_depth_control,
