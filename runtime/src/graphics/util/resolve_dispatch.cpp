@@ -2,7 +2,10 @@
 #include <orvane/core/log.h>
 #include <orvane/graphics/registers/edram_geometry.h>
 #include <orvane/graphics/util/resolve_info.h>
+#include <orvane/graphics/util/texture_util.h>
 #include <orvane/platform/bits.h>
+
+#include <algorithm>
 
 namespace orvane::graphics::draw_util {
 
@@ -73,6 +76,21 @@ CopyShaderIndex ChooseCopyShader(const ResolveInfo& info) {
   }
 }
 
+constexpr uint32_t kDestTileSize = 32;
+
+// Of a pixel that is counted from copy_dest_base.
+uint32_t GetDestAddress(const ResolveInfo& resolve, uint32_t x, uint32_t y, uint32_t size_log2) {
+  const ResolveDestCoordinates size = resolve.copy_dest_coordinates;
+  const uint32_t pitch = size.pitch_div_32 * kDestTileSize;
+  const uint32_t height = size.height_div_32 * kDestTileSize;
+  const auto column = static_cast<int32_t>(x), row = static_cast<int32_t>(y);
+  return resolve.copy_dest_base +
+         (resolve.copy_dest_info.is_3d
+              ? texture_util::GetTiledOffset3D(column, row, resolve.copy_dest_info.slice, pitch,
+                                               height, size_log2)
+              : texture_util::GetTiledOffset2D(column, row, pitch, size_log2));
+}
+
 }  // namespace
 
 const CopyShaderInfo& GetCopyShaderInfo(CopyShaderIndex index) {
@@ -105,6 +123,37 @@ GroupCount ResolveInfo::GetClearShaderGroupCount() const {
                            << GetSampleColumnsLog2(msaa);
   return {DivideRoundingUp(threads, 8u),
           height_div_8 * coordinates.draw_resolution_scale_y << GetSampleRowsLog2(msaa)};
+}
+
+void ResolveInfo::ForEachWrittenPiece(
+    const std::function<void(uint32_t address, uint32_t length)>& visit) const {
+  const uint32_t size_log2 = tzcnt(xenos::GetFormatInfo(copy_dest_info.format).bits_per_pixel / 8);
+  const auto visit_pixels = [&](uint32_t x, uint32_t y, uint32_t count) {
+    visit(GetDestAddress(*this, x, y, size_log2), count << size_log2);
+  };
+  // Memory keeps 16 bytes of a row together, and the tiles of larger pixels.
+  const uint32_t element_pixels = std::min(16u >> size_log2, kResolveAlignment);
+  const bool has_whole_tiles = !copy_dest_info.is_3d && size_log2 >= 2;
+
+  const uint32_t left = copy_dest_coordinates.x_offset_div_8 * kResolveAlignment;
+  const uint32_t top = copy_dest_coordinates.y_offset_div_8 * kResolveAlignment;
+  const uint32_t right = left + coordinates.width_div_8 * kResolveAlignment;
+  const uint32_t bottom = top + height_div_8 * kResolveAlignment;
+  for (uint32_t y = top, end_y; y < bottom; y = end_y) {
+    end_y = std::min(AlignUp(y + 1, kDestTileSize), bottom);
+    for (uint32_t x = left, end_x; x < right; x = end_x) {
+      end_x = std::min(AlignUp(x + 1, kDestTileSize), right);
+      if (has_whole_tiles && end_x - x == kDestTileSize && end_y - y == kDestTileSize) {
+        visit_pixels(x, y, kDestTileSize * kDestTileSize);
+        continue;
+      }
+      for (uint32_t row = y; row < end_y; ++row) {
+        for (uint32_t column = x; column < end_x; column += element_pixels) {
+          visit_pixels(column, row, element_pixels);
+        }
+      }
+    }
+  }
 }
 
 TileArea ComputeResolveTileSpan(ResolveEdramDesc edram, ResolveCoordinates coordinates,

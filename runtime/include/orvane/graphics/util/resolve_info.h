@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 namespace orvane::memory {
@@ -121,6 +122,10 @@ struct ResolveInfo {
   // Logs an error when the shader is kNone.
   CopyDispatch GetCopyShader() const;
   GroupCount GetClearShaderGroupCount() const;
+  // Calls the function with each piece of guest memory that the rectangle covers, and nothing of
+  // what lies in between. Tiles that it covers whole are whole pieces where memory keeps them so.
+  void ForEachWrittenPiece(
+      const std::function<void(uint32_t address, uint32_t length)>& visit) const;
 
   reg::CopyControl copy_control{};
   ResolveEdramDesc depth_edram{};  // Each is 0 when its surface has no part in the resolve.

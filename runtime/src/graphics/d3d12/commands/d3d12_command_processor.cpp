@@ -41,12 +41,6 @@ bool IsInOneConstantBank(uint32_t first, uint64_t last) {
                              [&](auto bank) { return first >= bank.first && last <= bank.second; });
 }
 
-// Depth is written in 32 bits, whatever format the guest names.
-xenos::TextureFormat GetResolvedFormat(const RegisterFile& registers) {
-  const bool is_depth = registers.Get<reg::CopyControl>().source >= xenos::kMaxColorRenderTargets;
-  return is_depth ? xenos::TextureFormat::k_24_8 : registers.Get<reg::CopyDestInfo>().format;
-}
-
 }  // namespace
 
 // Requests from outside the command stream.
@@ -148,15 +142,13 @@ bool D3D12CommandProcessor::IssueDraw(xenos::PrimitiveType, uint32_t, const Draw
 }
 
 bool D3D12CommandProcessor::IssueCopy() {
-  ResolveReadback::Resolved resolved = {.format = GetResolvedFormat(register_file())};
-  if (!BeginSubmission(true) ||
-      !caches_->render_targets->Resolve(memory(), *caches_->shared_memory, *caches_->textures,
-                                        resolved.address, resolved.length)) {
+  std::optional<draw_util::ResolveInfo> copied;
+  if (!BeginSubmission(true) || !caches_->render_targets->Resolve(memory(), *caches_->shared_memory,
+                                                                  *caches_->textures, copied)) {
     return false;
   }
   const ReadbackResolveMode mode = GetReadbackResolveMode(cvars::d3d12_readback_resolve());
-  if (mode != ReadbackResolveMode::kNone && resolved.length != 0)
-    resolve_readback_->ReadBack(resolved, mode);
+  if (mode != ReadbackResolveMode::kNone && copied) resolve_readback_->ReadBack(*copied, mode);
   return true;
 }
 
@@ -215,6 +207,7 @@ void D3D12CommandProcessor::OnFrameOpened() {
 }
 
 void D3D12CommandProcessor::OnFrameClosing() {
+  if (submission_open()) caches_->render_targets->CloseFrame();
   caches_->textures->EndFrame();
   caches_->primitives->EndFrame();
 }
@@ -225,6 +218,7 @@ void D3D12CommandProcessor::OnSubmissionClosing() {
 }
 
 void D3D12CommandProcessor::OnFrameClosed() {
+  caches_->render_targets->EndFrame();
   if (cvars::clear_memory_page_state()) caches_->shared_memory->UpdateValidPageSnapshot();
 }
 

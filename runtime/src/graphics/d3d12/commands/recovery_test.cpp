@@ -6,6 +6,7 @@
 #include <future>
 #include <random>
 
+#include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
@@ -243,6 +244,48 @@ INSTANTIATE_TEST_SUITE_P(
     ::testing::Values(BackendOptions{.settings = {{"swap_post_effect", "fxaa"}}},
                       BackendOptions{.bindless = false, .scale_x = 2, .scale_y = 2},
                       BackendOptions{.bindless = false, .interlock = true}));
+
+TEST(OutOfMemory, ASwapWithoutItsTextureEndsTheFrameWhichRecovers) {
+  TestBackend gpu;
+  const cmd::Texture drawn = gpu.arena().Allocate({.width = 64, .height = 64});
+  const cmd::Texture other = gpu.arena().Allocate(drawn);
+  gpu.Run(BeginScene(gpu.arena()).Resolve(drawn).Swap(drawn).Set(cmd::Target{}).Clear(0));
+  const D3D12TextureCache& textures = *gpu.backend().caches().textures;
+  EXPECT_EQ(textures.texture_count(), 1u);
+
+  const testing::CapturedLog log(log::gpu_category(), LogLevel::kError);
+  compat::FailDeviceCreation(1);
+  gpu.Run(gpu.NewStream().Swap(other));
+  EXPECT_FALSE(compat::FailDeviceCreation(0) && log.lines().empty());
+  EXPECT_THAT(log.lines(),
+              ::testing::Contains(HasSubstr("requesting synchronized cache recovery")));
+  EXPECT_EQ(textures.texture_count(), 0u);
+  gpu.Run(gpu.NewStream().Swap(drawn));
+  EXPECT_FALSE(gpu.Presented().pixels.empty());
+}
+
+TEST(OutOfMemory, EverNewPlacesTakeNoMoreMemory) {
+  constexpr uint32_t kPlaceCount = 24, kPlaceSize = 4 << 20;  // What one heap holds at this scale.
+  TestBackend gpu({.scale_x = 2, .scale_y = 2, .settings = {{"readback_resolve", "none"}}});
+  const uint32_t memory = gpu.arena().Allocate(kPlaceCount * kPlaceSize, 4096);
+  cmd::Texture texture = {.width = 64, .height = 64};
+  const Caches& caches = gpu.backend().caches();
+  size_t most_targets = 0, most_heaps = 0;
+  for (int frame = 0; frame < testing::Rounds(120, 10'000); ++frame) {
+    // The game uses the memory of the last picture for something else.
+    for (uint32_t page = 0; texture.address && page < 4; ++page) {
+      gpu.arena().Word(texture.address + page * 4096) = page;
+    }
+    const auto number = static_cast<uint32_t>(frame);
+    texture.address = memory + number % kPlaceCount * kPlaceSize;
+    gpu.Run(
+        BeginScene(gpu.arena(), {.color_base = number * 13 % 2000}).Resolve(texture).Swap(texture));
+    most_targets = std::max(most_targets, caches.render_targets->render_target_count());
+    most_heaps = std::max<size_t>(most_heaps, caches.textures->scaled_resolve_heap_count());
+  }
+  EXPECT_LE(most_targets, 24u);
+  EXPECT_LE(most_heaps, 18u);
+}
 
 TEST(Runaways, AShaderThatNeverEndsIsGivenUpWithItsDraw) {
   using namespace ucode;

@@ -143,21 +143,64 @@ TEST(Resolutions, ATextureAfterAVolumeThatIsDrawn) {
   });
 }
 
-TEST(Resolutions, ACompressedTextureWhereAPictureWasDrawn) {
-  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
-    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
-    gpu.Run(BeginScene(gpu.arena()).Resolve(picture));
+// The game writes its blocks, but not the pages between them.
+template <uint32_t kWidth, uint32_t kHeight>
+void ShowBlocksWhereAPictureWasDrawn(TestBackend& gpu) {
+  const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+  gpu.Run(BeginScene(gpu.arena()).Resolve(picture));
 
-    // Opaque blocks of one color each.
-    cmd::Texture texture = {.width = 32, .height = 32, .format = TextureFormat::k_DXT4_5};
-    texture.address = picture.address;
-    std::vector<std::array<uint32_t, 4>> blocks;
-    for (const uint32_t color : RandomColors(64)) {
-      blocks.push_back({0xFFFF, 0, (color & 0xFFFF) * 0x10001, 0});
-    }
-    Write(gpu, texture, blocks);
-    const cmd::Texture front = gpu.arena().Allocate(kPicture);
-    gpu.Run(DrawTexture(gpu, texture).Resolve(front).Swap(front));
+  cmd::Texture texture = {.width = kWidth, .height = kHeight, .format = TextureFormat::k_DXT4_5};
+  texture.address = picture.address;
+  std::vector<std::array<uint32_t, 4>> blocks;
+  for (const uint32_t colors : RandomColors(kWidth * kHeight / 16)) {
+    constexpr uint32_t kOpaque = 0xFFFF, kLeftAndRightHalf = 0x50505050;
+    blocks.push_back({kOpaque, 0, colors, kLeftAndRightHalf});
+  }
+  Write(gpu, texture, blocks);
+  const cmd::Texture front = gpu.arena().Allocate(kPicture);
+  gpu.Run(DrawTexture(gpu, texture, 16.0f / kWidth).Resolve(front).Swap(front));
+}
+
+TEST(Resolutions, ACompressedTextureWhereAPictureWasDrawn) {
+  ExpectOnePictureAtEveryResolution(ShowBlocksWhereAPictureWasDrawn<32, 32>);
+  ExpectOnePictureAtEveryResolution(ShowBlocksWhereAPictureWasDrawn<256, 16>);
+}
+
+// In squares of 8 pixels.
+std::vector<uint32_t> RandomSquares(uint32_t size) {
+  const std::vector<uint32_t> colors = RandomColors(size * size / 64);
+  std::vector<uint32_t> texels(size * size);
+  for (uint32_t i = 0; i < texels.size(); ++i) {
+    texels[i] = colors[i / size / 8 * (size / 8) + i % size / 8];
+  }
+  return texels;
+}
+
+TEST(Resolutions, AGamesTextureOfWhichACornerIsDrawn) {
+  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
+    const cmd::Texture texture = gpu.arena().Allocate(kPicture);
+    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+    Write(gpu, texture, RandomSquares(kSize));
+    gpu.Run(BeginScene(gpu.arena()).Resolve(texture, {.area = cmd::Rectangle{0, 0, 40, 24}}));
+    gpu.Run(DrawTexture(gpu, texture).Resolve(picture));
+    // It is still the game's.
+    cmd::Texture below = {.width = kSize, .height = 32, .address = texture.address + 2 * 4096};
+    Write(gpu, below, std::vector<uint32_t>(kSize * 32, 0xFF336699));
+    gpu.Run(DrawTexture(gpu, texture).Resolve(picture).Swap(picture));
+  });
+}
+
+TEST(Resolutions, ADrawnTextureWithTheGamesOwnMips) {
+  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
+    constexpr uint32_t kBaseSize = 2 * kSize;  // Drawn at half its size, which takes the mip.
+    cmd::Texture texture = gpu.arena().Allocate({.width = kBaseSize, .height = kBaseSize});
+    const cmd::Texture mip = gpu.arena().Allocate(kPicture);
+    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+    Write(gpu, mip, RandomSquares(kSize));
+    gpu.Run(BeginScene(gpu.arena(), {kBaseSize, kBaseSize}).Resolve(texture));
+    texture.mip_address = mip.address;
+    texture.max_level = 1;
+    gpu.Run(DrawTexture(gpu, texture).Resolve(picture).Swap(picture));
   });
 }
 

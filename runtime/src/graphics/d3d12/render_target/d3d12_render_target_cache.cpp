@@ -47,6 +47,7 @@ struct D3D12RenderTargetCache::HostPath {
   // Of the resolve at hand; here so that they keep their memory.
   std::vector<DumpRectangle> dump_rectangles;
   std::array<Claim, 2> clear_claims;
+  Claim gathering_claim;
 };
 
 D3D12RenderTargetCache::D3D12RenderTargetCache(const RegisterFile& register_file,
@@ -153,6 +154,12 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done, uint32_t normali
   return true;
 }
 
+void D3D12RenderTargetCache::CloseFrame() {
+  if (!host_) return;
+  GatherOldTiles(host_->gathering_claim);
+  host_->transfers.Perform({&host_->gathering_claim, 1});
+}
+
 uint32_t D3D12RenderTargetCache::drawn_transfer_modes() const {
   return host_ ? host_->transfers.drawn_modes() : 0;
 }
@@ -160,9 +167,9 @@ uint32_t D3D12RenderTargetCache::drawn_transfer_modes() const {
 // Resolves.
 
 bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,
-                                     D3D12TextureCache& texture_cache, uint32_t& written_address,
-                                     uint32_t& written_length) {
-  written_address = written_length = 0;
+                                     D3D12TextureCache& texture_cache,
+                                     std::optional<draw_util::ResolveInfo>& copied) {
+  copied.reset();
   const bool is_truncated = host_ && !cvars::snorm16_render_target_full_range();
   const std::optional<draw_util::ResolveInfo> resolve = draw_util::GetResolveInfo(
       register_file(), memory, trace_writer_,
@@ -180,10 +187,7 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
     }
     is_copied =
         has_shader && resolve_copies_->Copy(*resolve, dispatch, shared_memory, texture_cache);
-    if (is_copied) {
-      written_address = resolve->copy_dest_extent_start;
-      written_length = resolve->copy_dest_extent_length;
-    }
+    if (is_copied) copied = resolve;
   }
   return ClearResolved(*resolve) && is_copied;
 }

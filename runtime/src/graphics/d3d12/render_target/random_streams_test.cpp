@@ -35,13 +35,14 @@ class RandomStream {
       if (dice_.Below(3)) Resolve(slot++);
       if (!dice_.Below(8)) Flush();
       if (!dice_.Below(16)) ClearCaches();
+      if (!dice_.Below(6)) PassTime();
     }
     const cmd::Texture dest = {.width = 160,
                                .height = static_cast<uint32_t>(height),
                                .format = TextureFormat::k_32_FLOAT,
                                .address = expected_.address + (kSlotCount - 8) * kSlotSize};
     SetTarget(stream_, all).Resolve(dest, {.area = everything});
-    model_.Resolve(all, {.area = everything}, dest, expected_);
+    ResolveInModel(all, {.area = everything}, dest);
     Flush();
 
     const ResolvedMemory found = gpu_.DownloadResolved(expected_.address, kSlotCount * kSlotSize);
@@ -50,7 +51,13 @@ class RandomStream {
         << "slot " << at / (found.bytes.size() / kSlotCount) << ": " << int{found.bytes[at]}
         << " for " << int{expected_.bytes[at]} << " after\n"
         << story_;
+    if (layout_) {
+      const std::span<uint8_t> read_back = gpu_.arena().Bytes(guest_.address, guest_.bytes.size());
+      ASSERT_TRUE(std::ranges::equal(read_back, guest_.bytes)) << "after\n" << story_;
+    }
     EXPECT_EQ(gpu_.backend().failed_draws, 0u);
+    PassTime();
+    EXPECT_LE(gpu_.cache().render_target_count(), 17u);
   }
 
  private:
@@ -71,6 +78,15 @@ class RandomStream {
       EXPECT_TRUE(gpu_.backend().EndSubmission(true));
     });
     story_ += "caches cleared\n";
+  }
+
+  // The targets before it are old afterwards, and may go.
+  void PassTime() {
+    Flush();
+    for (int frame = 0; frame < 10; ++frame) {
+      gpu_.Record([&] { EXPECT_TRUE(gpu_.backend().EndSubmission(true)); });
+    }
+    story_ += "time passes\n";
   }
 
   // Depth and two colors, behind each other in any order.
@@ -215,6 +231,14 @@ class RandomStream {
     return true;
   }
 
+  void ResolveInModel(const ModelTarget& source, const cmd::Copy& copy, const cmd::Texture& dest) {
+    model_.Resolve(source, copy, dest, expected_);
+    // Larger pixels are not read back with a scale.
+    if (!source.color || xenos::GetFormatInfo(dest.format).bits_per_pixel <= 64) {
+      model_.Resolve(source, copy, dest, guest_);
+    }
+  }
+
   void Resolve(uint32_t slot) {
     const uint32_t index = dice_.Below(3);
     const ModelTarget& source = targets_[index];
@@ -226,10 +250,14 @@ class RandomStream {
                          .address = expected_.address + slot * kSlotSize};
     if (source.color)
       dest.format = dice_.OneOf(converts ? GetResolvableFormats() : GetEqualFormats(*source.color));
+    // As games do: a swap across pixels would mix those of different places when it is scaled.
+    if (xenos::GetFormatInfo(dest.format).bits_per_pixel == 16) {
+      dest.endian = xenos::Endian::kSwapBytesIn16;
+    }
     cmd::Copy copy = {.source = source.color ? index : cmd::Copy::kDepth,
                       .area = dice_.Area(surface_.pitch, kHeight, 8),
                       .samples = dice_.Samples(surface_.samples, converts)};
-    model_.Resolve(source, copy, dest, expected_);
+    ResolveInModel(source, copy, dest);
     if (dice_.Below(2)) {
       // Half of them are numbers that floats hold.
       const uint32_t mask = dice_.Below(2) ? 0xFFFFFFFF : 0xFFFFFF00;
@@ -253,6 +281,8 @@ class RandomStream {
   EdramModel model_;
   ResolvedMemory expected_ = gpu_.DownloadResolved(
       gpu_.arena().Allocate(kSlotCount * kSlotSize, 4096), kSlotCount* kSlotSize);
+  // What is read back, at the guest's resolution.
+  ResolvedMemory guest_ = {expected_.address, {}, std::vector<uint8_t>(kSlotCount* kSlotSize)};
   // Pixels that all differ show each one that is moved.
   const std::vector<uint32_t> noise_ = dice_.Words(160 * kHeight);
   const cmd::Texture noise_texture_ =
@@ -291,16 +321,17 @@ INSTANTIATE_TEST_SUITE_P(
         BackendOptions{.settings = {{"depth_float24_convert_in_pixel_shader", "true"}}},
         BackendOptions{.scale_y = 3, .faults = {.no_stencil_reference = true}},
         BackendOptions{.interlock = true, .scale_x = 2, .scale_y = 2},
-        BackendOptions{.scale_x = 2, .scale_y = 2},
+        BackendOptions{.scale_x = 2, .scale_y = 2}, BackendOptions{.scale_x = 4, .scale_y = 4},
         BackendOptions{.bindless = false, .interlock = true, .scale_x = 3, .scale_y = 2},
         BackendOptions{.bindless = false, .scale_x = 3, .scale_y = 2}));
 
 TEST(ScaledStreams, HostPixelsAreTheirGuestPixels) {
   for (const bool interlock : {false, true}) {
-    for (const uint32_t scale_x : {2, 3}) {
+    for (const uint32_t scale_x : {2, 3, 4}) {
       const BackendOptions options = {.interlock = interlock, .scale_x = scale_x, .scale_y = 2};
       SCOPED_TRACE(::testing::PrintToString(options));
       EdramRig gpu(options);
+      gpu.Configure("readback_resolve", "full");
       for (int seed = 0; seed < testing::Rounds(1, 9); ++seed) {
         RandomStream(gpu, seed, MsaaSamples{(seed + scale_x) % 3}).Run();
       }

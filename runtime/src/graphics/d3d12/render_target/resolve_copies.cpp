@@ -2,6 +2,9 @@
 
 #include <orvane/graphics/d3d12/d3d12_shared_memory.h>
 #include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
+#include <orvane/platform/bits.h>
+
+#include <algorithm>
 
 #include "shaders/edram_shaders.h"
 
@@ -38,8 +41,31 @@ bool ResolveCopies::RequestDestination(const draw_util::ResolveInfo& resolve,
   const uint32_t start = resolve.copy_dest_extent_start, length = resolve.copy_dest_extent_length;
   if (!context_.is_scaled()) return shared_memory.RequestRange(start, length);
   return texture_cache.EnsureScaledResolveMemoryCommitted(start, length) &&
+         FillRestOfPages(resolve, texture_cache) &&
          texture_cache.SelectScaledResolveWindow(resolve.copy_dest_base,
                                                  start + length - resolve.copy_dest_base);
+}
+
+bool ResolveCopies::FillRestOfPages(const draw_util::ResolveInfo& resolve,
+                                    D3D12TextureCache& texture_cache) {
+  constexpr uint32_t kPageSize = 1 << TextureKey::kPageSizeLog2;
+  const uint32_t start = resolve.copy_dest_extent_start, length = resolve.copy_dest_extent_length;
+  if (texture_cache.RangeIsAllScaledResolve(start, length)) return true;
+
+  const uint32_t pixel_bits = xenos::GetFormatInfo(resolve.copy_dest_info.format).bits_per_pixel;
+  uint32_t next = start & ~(kPageSize - 1);
+  bool is_filled = true;
+  const auto fill_up_to = [&](uint32_t end) {
+    if (end <= next) return;
+    is_filled &= texture_cache.FillUnresolvedPages(next, end - next, tzcnt(pixel_bits / 8));
+  };
+  resolve.ForEachWrittenPiece([&](uint32_t address, uint32_t size) {
+    if (size < kPageSize) return;
+    fill_up_to(address);
+    next = std::max(next, address + size);
+  });
+  fill_up_to(AlignUp(start + length, kPageSize));
+  return is_filled;
 }
 
 std::optional<DescriptorHandles> ResolveCopies::RequestViews(uint32_t dest_element_size_log2,

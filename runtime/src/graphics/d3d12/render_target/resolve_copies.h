@@ -27,6 +27,9 @@ class ResolveCopies {
   uint32_t constant_count() const;
   bool RequestDestination(const draw_util::ResolveInfo& resolve, D3D12SharedMemory& shared_memory,
                           D3D12TextureCache& texture_cache) const;
+  // Pages that the rectangle covers only in part keep the guest's own data there.
+  static bool FillRestOfPages(const draw_util::ResolveInfo& resolve,
+                              D3D12TextureCache& texture_cache);
   // Makes the batch's views visible, and gives that of the destination.
   std::optional<DescriptorHandles> RequestViews(uint32_t dest_element_size_log2,
                                                 D3D12SharedMemory& shared_memory,

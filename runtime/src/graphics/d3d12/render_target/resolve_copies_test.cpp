@@ -3,8 +3,8 @@
 
 #include <set>
 
-#include "graphics/d3d12/commands/compute_pass.h"
 #include "graphics/d3d12/render_target/testing/edram_rig.h"
+#include "graphics/d3d12/services/compute_pass.h"
 #include "testing/long_tests.h"
 
 namespace orvane::graphics::d3d12 {

@@ -5,13 +5,16 @@
 #include <orvane/ui/d3d12/d3d12_provider.h>
 #include <orvane/ui/d3d12/d3d12_util.h>
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
 #include "graphics/d3d12/texture/d3d12_texture.h"
+#include "graphics/d3d12/texture/scaled_resolve_filler.h"
 #include "graphics/d3d12/texture/scaled_resolve_memory.h"
 #include "graphics/d3d12/texture/texture_descriptors.h"
 #include "graphics/d3d12/texture/texture_loader.h"
+#include "graphics/pipeline/texture/scaled_resolve_pages.h"
 
 namespace orvane::graphics::d3d12 {
 
@@ -22,6 +25,11 @@ constexpr uint32_t kMaxSize2D = 16384;
 constexpr uint32_t kMaxSize3D = 2048;
 constexpr uint32_t kMaxArraySize = 2048;
 constexpr uint32_t kCubeFaces = 6;
+
+uint32_t GetBlockSizeLog2(TextureKey key) {
+  const xenos::FormatInfo& format = key.format_info();
+  return tzcnt(format.block_width * format.block_height * format.bits_per_pixel / 8);
+}
 
 }  // namespace
 
@@ -42,14 +50,22 @@ D3D12TextureCache::D3D12TextureCache(const RegisterFile& register_file,
       unaligned_block_textures_(
           command_processor.GetD3D12Provider().IsUnalignedBlockCompressedTexturesSupported()),
       scaled_memory_(IsDrawResolutionScaled() ? std::make_unique<ScaledResolveMemory>(
-                                                    command_processor, scale_x * scale_y)
+                                                    command_processor, scale_x * scale_y,
+                                                    [this](uint32_t start, uint32_t length) {
+                                                      return RangeHasScaledResolve(start, length);
+                                                    })
                                               : nullptr),
+      scaled_filler_(scaled_memory_
+                         ? std::make_unique<ScaledResolveFiller>(command_processor, shared_memory,
+                                                                 *scaled_memory_, scale_x, scale_y)
+                         : nullptr),
       loader_(std::make_unique<TextureLoader>(command_processor, shared_memory,
                                               scaled_memory_.get(), bindless)),
       descriptors_(std::make_unique<TextureDescriptors>(command_processor, bindless)) {}
 
 bool D3D12TextureCache::Initialize() {
-  return loader_->Initialize() && descriptors_->Initialize();
+  return loader_->Initialize() && descriptors_->Initialize() &&
+         (!scaled_filler_ || scaled_filler_->Initialize());
 }
 
 D3D12TextureCache::~D3D12TextureCache() {
@@ -138,6 +154,16 @@ bool D3D12TextureCache::LoadTextureData(Texture& cached, bool load_base, bool lo
   const TextureKey key = texture.key();
   const HostFormat format = texture.host_format();
   if (!loader_->GetPipeline(format.GetLoadShaderIndex(), key.scaled)) return false;
+  if (key.scaled) {
+    const uint32_t block_size_log2 = GetBlockSizeLog2(key);
+    const auto fill = [&](TextureRegion region) {
+      const SharedMemory::Range range = texture.guest_range(region);
+      return FillUnresolvedPages(range.start, range.length, block_size_log2);
+    };
+    if ((load_base && !fill(TextureRegion::kBase)) || (load_mips && !fill(TextureRegion::kMips))) {
+      return false;
+    }
+  }
   return loader_->Load(
       texture,
       PlanLoad(key, texture.guest_layout(), format, key.scaled ? draw_resolution_scale_x() : 1,
@@ -163,6 +189,15 @@ bool D3D12TextureCache::ClampDrawResolutionScaleToMaxSupported(
 bool D3D12TextureCache::EnsureScaledResolveMemoryCommitted(uint32_t start, uint32_t length,
                                                            uint32_t alignment_log2) {
   return scaled_memory_ && scaled_memory_->Commit(start, length, alignment_log2);
+}
+
+bool D3D12TextureCache::FillUnresolvedPages(uint32_t start, uint32_t length,
+                                            uint32_t pixel_size_log2) {
+  if (!scaled_filler_) return false;
+  if (length == 0) return true;
+  return std::ranges::all_of(
+      scaled_resolve_pages()->GetUnmarked({start, length}),
+      [&](SharedMemory::Range pages) { return scaled_filler_->Fill(pages, pixel_size_log2); });
 }
 
 bool D3D12TextureCache::SelectScaledResolveWindow(uint32_t start, uint32_t length,

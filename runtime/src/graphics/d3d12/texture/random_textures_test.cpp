@@ -32,6 +32,22 @@ struct Piece {
   uint32_t length;
 };
 
+// What a page of the guest's pixels, or blocks, is at the higher resolution: each is repeated
+// within the row of host pixels that its element becomes.
+Bytes Upscale(const uint8_t* page, uint32_t pixel_size, uint32_t scale_x, uint32_t scale_y) {
+  const uint32_t element_size = pixel_size == 1 ? 8 : 16, pixels = element_size / pixel_size;
+  Bytes scaled;
+  for (uint32_t element = 0; element < kPageSize; element += element_size) {
+    for (uint32_t i = 0; i < scale_x * scale_y; ++i) {
+      for (uint32_t x = i / scale_y * pixels; x < (i / scale_y + 1) * pixels; ++x) {
+        const uint8_t* const pixel = page + element + x / scale_x * pixel_size;
+        scaled.insert(scaled.end(), pixel, pixel + pixel_size);
+      }
+    }
+  }
+  return scaled;
+}
+
 class RandomTextures {
  public:
   RandomTextures(const TextureRigOptions& options, uint32_t seed) : rig_(options) {
@@ -77,7 +93,14 @@ class RandomTextures {
   // As resolves do it: with a scale, shared memory stays as it was.
   void WriteByGpu() {
     const Piece piece = RandomPiece(32);
-    ASSERT_TRUE(rig_.shared_memory.RequestRange(kStart + piece.start, piece.length));
+    if (area_ > 1) {
+      const uint32_t pixel_size_log2 = Below(5);
+      ASSERT_TRUE(
+          rig_.cache->FillUnresolvedPages(kStart + piece.start, piece.length, pixel_size_log2));
+      FillUnresolvedPages(piece, pixel_size_log2, scaled_);
+    } else {
+      ASSERT_TRUE(rig_.shared_memory.RequestRange(kStart + piece.start, piece.length));
+    }
     for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
       if (std::exchange(is_resolved_[page], true)) continue;
       std::copy_n(guest_.begin() + page * kPageSize, kPageSize, host_.begin() + page * kPageSize);
@@ -89,6 +112,14 @@ class RandomTextures {
       rig_.WriteSharedMemory(kStart + piece.start, piece.Of(host_));
     }
     rig_.cache->MarkResolvedRange(kStart + piece.start, piece.length);
+  }
+  void FillUnresolvedPages(Piece piece, uint32_t pixel_size_log2, Bytes& scaled) const {
+    for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
+      if (is_resolved_[page]) continue;
+      std::ranges::copy(Upscale(&guest_[page * kPageSize], 1 << pixel_size_log2,
+                                rig_.options.scale_x, rig_.options.scale_y),
+                        scaled.begin() + page * kPageSize * area_);
+    }
   }
   void WriteScaled(Piece piece) {
     Randomize(scaled_, piece, area_);
@@ -136,7 +167,13 @@ class RandomTextures {
 
   Bytes Read(TextureKey key, TextureRegion region) const {
     const Piece piece = PieceOf(key, region);
-    if (key.scaled) return piece.Of(scaled_, area_);
+    if (key.scaled) {
+      const xenos::FormatInfo& format = key.format_info();
+      Bytes scaled = scaled_;
+      FillUnresolvedPages(
+          piece, static_cast<uint32_t>(std::countr_zero(format.bits_per_pixel / 8u)), scaled);
+      return piece.Of(scaled, area_);
+    }
     Bytes bytes = piece.Of(guest_);
     for (uint32_t i = 0; i < piece.length; ++i) {
       const uint32_t address = piece.start + i;
@@ -208,7 +245,7 @@ class RandomTextures {
 };
 
 TEST(RandomTextures, HoldWhatWasWrittenLast) {
-  for (const auto& [x, y] : {std::pair(1u, 1u), {2, 1}, {3, 2}}) {
+  for (const auto& [x, y] : {std::pair(1u, 1u), {2, 1}, {3, 2}, {4, 4}}) {
     for (int seed = 0; seed < testing::Rounds(1, 40); ++seed) {
       RandomTextures textures({.bindless = seed % 2 == 0, .scale_x = x, .scale_y = y}, seed);
       for (int step = 0; step < 120; ++step) {

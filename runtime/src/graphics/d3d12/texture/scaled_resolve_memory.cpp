@@ -36,10 +36,11 @@ DXGI_FORMAT GetUintElementFormat(uint32_t element_size_log2) {
 }
 
 ScaledResolveMemory::ScaledResolveMemory(D3D12CommandServices& command_processor,
-                                         uint32_t scale_area)
+                                         uint32_t scale_area, HoldsResolve holds_resolve)
     : command_processor_(command_processor),
       scale_area_(scale_area),
       size_(uint64_t{SharedMemory::kBufferSize} * scale_area),
+      holds_resolve_(std::move(holds_resolve)),
       heaps_(size_ / kHeapSize),
       windows_(std::max<uint64_t>((size_ - 1) / kGiB, 1)),
       owners_(DivideRoundingUp(size_, kGiB)) {
@@ -76,9 +77,14 @@ bool ScaledResolveMemory::Commit(uint32_t start, uint32_t length, uint32_t align
   for (uint32_t i = FirstWindowAt(range.start); i <= LastWindowAt(range.last()); ++i) {
     if (!windows_[i].resource && !CreateWindowBuffer(windows_[i])) return false;
   }
-  for (auto i = static_cast<uint32_t>(range.start / kHeapSize); i <= range.last() / kHeapSize;
-       ++i) {
-    if (!heaps_[i] && !CreateHeap(i)) return false;
+  // None of them may move while the others are provided.
+  const auto first = static_cast<uint32_t>(range.start / kHeapSize);
+  const auto last = static_cast<uint32_t>(range.last() / kHeapSize);
+  for (uint32_t i = first; i <= last; ++i) {
+    heaps_[i].last_submission = command_processor_.GetCurrentSubmission();
+  }
+  for (uint32_t i = first; i <= last; ++i) {
+    if (!heaps_[i].memory && !ProvideHeap(i)) return false;
   }
   return true;
 }
@@ -96,25 +102,47 @@ bool ScaledResolveMemory::CreateWindowBuffer(ScaledResolveBuffer& window) {
   return true;
 }
 
-bool ScaledResolveMemory::CreateHeap(uint32_t index) {
+// The queue changes mappings after all that was sent to it before, so only the open submission may
+// not have used the heap.
+ComPtr<ID3D12Heap> ScaledResolveMemory::TakeFreeHeap() {
+  for (uint64_t i = 0; i < heaps_.size(); ++i) {
+    if (!heaps_[i].memory ||
+        heaps_[i].last_submission == command_processor_.GetCurrentSubmission()) {
+      continue;
+    }
+    const uint64_t start = i * kHeapSize / scale_area_;
+    const uint64_t end = DivideRoundingUp((i + 1) * kHeapSize, uint64_t{scale_area_});
+    if (!holds_resolve_(static_cast<uint32_t>(start), static_cast<uint32_t>(end - start))) {
+      return std::exchange(heaps_[i].memory, nullptr);
+    }
+  }
+  return nullptr;
+}
+
+bool ScaledResolveMemory::ProvideHeap(uint32_t index) {
+  // What most games resolve to in a frame, at any scale.
+  constexpr uint64_t kUnsharedGuestMemory = 64 << 20;
   const ui::d3d12::D3D12Provider& provider = command_processor_.GetD3D12Provider();
-  heaps_[index] = util::CreateTileHeap(provider, kHeapSize);
-  if (!heaps_[index]) {
+  ComPtr<ID3D12Heap>& heap = heaps_[index].memory;
+  if (heap_count() * kHeapSize >= kUnsharedGuestMemory * scale_area_) heap = TakeFreeHeap();
+  if (!heap) heap = util::CreateTileHeap(provider, kHeapSize);
+  if (!heap) {
     log::Error(log::gpu_category(),
                "D3D12TextureCache: Failed to create a scaled resolve tile heap");
     return false;
   }
   const uint64_t address = index * kHeapSize;
   for (uint32_t i = FirstWindowAt(address); i <= LastWindowAt(address); ++i) {
-    util::MapTileHeap(provider, windows_[i].resource.Get(), address - windows_[i].start,
-                      heaps_[index].Get(), kHeapSize);
+    util::MapTileHeap(provider, windows_[i].resource.Get(), address - windows_[i].start, heap.Get(),
+                      kHeapSize);
   }
   command_processor_.NotifyQueueOperationsDoneDirectly();
   return true;
 }
 
 uint32_t ScaledResolveMemory::heap_count() const {
-  return static_cast<uint32_t>(heaps_.size() - std::ranges::count(heaps_, ComPtr<ID3D12Heap>()));
+  return static_cast<uint32_t>(
+      std::ranges::count_if(heaps_, [](const Heap& heap) { return bool{heap.memory}; }));
 }
 
 bool ScaledResolveMemory::Select(uint32_t start, uint32_t length, uint32_t alignment_log2) {

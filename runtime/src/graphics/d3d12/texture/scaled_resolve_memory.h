@@ -1,5 +1,6 @@
 // Where resolves are kept at the higher resolution: a copy of the physical address space that is as
 // many times longer as the scale's area. It gets memory in heaps of 16 MiB, only where it is used.
+// Once there are many, a heap moves to where one is needed from where no resolve is kept any more.
 //
 // No buffer can be that long, so it is seen through windows: tiled buffers of 2 GiB, one beginning
 // at each GiB. Any range of up to 1 GiB lies wholly in one. As neighbours share memory, changing
@@ -10,6 +11,7 @@
 #include <orvane/ui/d3d12/d3d12_api.h>
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 namespace orvane::graphics::d3d12 {
@@ -19,7 +21,11 @@ DXGI_FORMAT GetUintElementFormat(uint32_t element_size_log2);
 
 class ScaledResolveMemory {
  public:
-  ScaledResolveMemory(D3D12CommandServices& command_processor, uint32_t scale_area);
+  // Whether a range of physical memory has a resolve.
+  using HoldsResolve = std::function<bool(uint32_t start, uint32_t length)>;
+
+  ScaledResolveMemory(D3D12CommandServices& command_processor, uint32_t scale_area,
+                      HoldsResolve holds_resolve);
 
   // The end of a submission is a barrier for everything.
   void BeginSubmission();
@@ -38,6 +44,10 @@ class ScaledResolveMemory {
   uint32_t heap_count() const;
 
  private:
+  struct Heap {
+    ComPtr<ID3D12Heap> memory;
+    uint64_t last_submission = 0;
+  };
   struct ScaledResolveBuffer {
     ComPtr<ID3D12Resource> resource;
     uint64_t start = 0;
@@ -56,12 +66,14 @@ class ScaledResolveMemory {
   uint32_t FirstWindowAt(uint64_t address) const;
   uint32_t LastWindowAt(uint64_t address) const;
   bool CreateWindowBuffer(ScaledResolveBuffer& window);
-  bool CreateHeap(uint32_t index);
+  bool ProvideHeap(uint32_t index);
+  ComPtr<ID3D12Heap> TakeFreeHeap();
 
   D3D12CommandServices& command_processor_;
   const uint32_t scale_area_;
   const uint64_t size_;
-  std::vector<ComPtr<ID3D12Heap>> heaps_;
+  const HoldsResolve holds_resolve_;
+  std::vector<Heap> heaps_;
   std::vector<ScaledResolveBuffer> windows_;
   // For each GiB, the window through which this submission has last used it.
   std::vector<ScaledResolveBuffer*> owners_;

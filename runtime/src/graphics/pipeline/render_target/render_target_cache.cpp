@@ -67,6 +67,41 @@ void RenderTargetCache::ClearCache() {
   });
 }
 
+bool RenderTargetCache::IsOld(const RenderTarget& target) const {
+  constexpr uint64_t kKeptFrames = 8;
+  return target.last_used_frame_ + kKeptFrames < frame_;
+}
+
+void RenderTargetCache::GatherOldTiles(Claim& claim) {
+  claim.Reset();
+  if (!HasManyRenderTargets()) return;
+  claim.target = GetFullEdramRenderTarget(ColorRenderTargetFormat::k_32_FLOAT);
+  if (!claim.target) return;
+  std::vector<TileRange> old_tiles;
+  for (const OwnershipSpan& span : ownership_.spans()) {
+    const RenderTarget* const owner = FindRenderTarget(span.owners.owner);
+    if (owner && IsOld(*owner)) {
+      old_tiles.push_back({span.start_tile, span.end_tile - span.start_tile});
+    }
+  }
+  for (const TileRange range : old_tiles) {
+    TakeEdramOwnership(claim.target->key(), range, &claim.transfers);
+  }
+}
+
+// An owner of host depth may go too: its tiles keep the guest's own precision.
+void RenderTargetCache::EndFrame() {
+  ++frame_;
+  if (!HasManyRenderTargets()) return;
+  ForgetLastUpdate();
+  std::erase_if(render_targets_, [&](const auto& entry) {
+    return entry.second && IsOld(*entry.second) &&
+           std::ranges::find(ownership_.spans(), entry.second->key(),
+                             [](const OwnershipSpan& span) { return span.owners.owner; }) ==
+               ownership_.spans().end();
+  });
+}
+
 uint32_t RenderTargetCache::ComputeRenderTargetHeight(uint32_t pitch_tiles,
                                                       xenos::MsaaSamples msaa) const {
   if (!pitch_tiles) return 0;
@@ -96,12 +131,16 @@ RenderTargetCache::RenderTarget* RenderTargetCache::FindRenderTarget(RenderTarge
 RenderTargetCache::RenderTarget* RenderTargetCache::GetOrCreateRenderTarget(
     const RenderTargetKey key) {
   const auto [entry, is_new] = render_targets_.try_emplace(key.word());
-  if (!is_new) return entry->second.get();
+  if (!is_new) {
+    if (entry->second) entry->second->last_used_frame_ = frame_;
+    return entry->second.get();
+  }
 
   entry->second = CreateRenderTarget(key);
   const uint32_t height = ComputeRenderTargetHeight(key.pitch_tiles, key.msaa);
   const char* const kind = key.is_depth ? "depth" : "color";
   if (entry->second) {
+    entry->second->last_used_frame_ = frame_;
     log::Debug(log::gpu_category(),
                "Created a {}x{} {}xMSAA {} render target with guest format {} at EDRAM base {}",
                key.width(), height, GetSampleCount(key.msaa), kind, key.resource_format,
@@ -172,7 +211,7 @@ void RenderTargetCache::GetDumpRectangles(const draw_util::TileArea& area,
   finish_run();
 }
 
-RenderTargetCache::RenderTarget* RenderTargetCache::GetFullEdramSnapshotRenderTarget(
+RenderTargetCache::RenderTarget* RenderTargetCache::GetFullEdramRenderTarget(
     ColorRenderTargetFormat format) {
   constexpr uint32_t kPitchTiles = 16;
   if (GetMaxRenderTargetWidth() < kPitchTiles * edram_layout_.tile_width() ||
@@ -182,8 +221,13 @@ RenderTargetCache::RenderTarget* RenderTargetCache::GetFullEdramSnapshotRenderTa
   RenderTargetKey key{};
   key.pitch_tiles = kPitchTiles;
   key.resource_format = GetColorResourceFormat(format);
-  RenderTarget* const target = GetOrCreateRenderTarget(key);
-  if (target) ownership_.Reset(key);
+  return GetOrCreateRenderTarget(key);
+}
+
+RenderTargetCache::RenderTarget* RenderTargetCache::GetFullEdramSnapshotRenderTarget(
+    ColorRenderTargetFormat format) {
+  RenderTarget* const target = GetFullEdramRenderTarget(format);
+  if (target) ownership_.Reset(target->key());
   return target;
 }
 

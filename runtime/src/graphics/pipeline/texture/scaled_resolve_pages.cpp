@@ -63,6 +63,21 @@ bool ScaledResolvePages::IsAnyMarked(SharedMemory::Range range) const {
   return groups_.IsAnySet(Coarser(pages, kGroupPages)) && pages_.IsAnySet(pages);
 }
 
+bool ScaledResolvePages::AreAllMarked(SharedMemory::Range range) const {
+  const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
+  return pages_.AreAllSet(PagesOf(range.start, range.last()));
+}
+
+std::vector<SharedMemory::Range> ScaledResolvePages::GetUnmarked(SharedMemory::Range range) const {
+  std::vector<SharedMemory::Range> unmarked;
+  const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
+  pages_.ForEachRun(PagesOf(range.start, range.last()), false, [&](BitRun run) {
+    unmarked.push_back(
+        {run.first << TextureKey::kPageSizeLog2, run.count << TextureKey::kPageSizeLog2});
+  });
+  return unmarked;
+}
+
 void ScaledResolvePages::OnScaledResolveRangeInvalidated(const SharedMemory::Lock&, void* context,
                                                          uint32_t address_first,
                                                          uint32_t address_last,

@@ -6,6 +6,7 @@
 #include <orvane/graphics/shared_memory/shared_memory.h>
 
 #include <cstdint>
+#include <vector>
 
 namespace orvane::graphics {
 
@@ -19,6 +20,9 @@ class ScaledResolvePages {
   // Ranges are not empty, and lie inside physical memory.
   void Mark(SharedMemory::Range range);
   bool IsAnyMarked(SharedMemory::Range range) const;
+  bool AreAllMarked(SharedMemory::Range range) const;
+  // The whole pages of the range that are not marked, in runs.
+  std::vector<SharedMemory::Range> GetUnmarked(SharedMemory::Range range) const;
 
  private:
   static void OnScaledResolveRangeInvalidated(const SharedMemory::Lock& lock, void* context,

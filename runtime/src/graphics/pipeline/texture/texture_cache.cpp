@@ -159,13 +159,15 @@ TextureCache::Texture* TextureCache::GetOrCreateTexture(TextureKey key) {
   return textures_.emplace(key, std::move(texture)).first->second.get();
 }
 
-// One scaled page is enough. Resolves only write tiled textures.
+// Resolves only write tiled textures. One scaled page is enough, since the texels that the game
+// wrote can be repeated. Blocks of several texels can't, so those need a whole region.
 bool TextureCache::HoldsScaledResolve(TextureKey key) const {
   if (!IsDrawResolutionScaled() || !key.tiled || !IsLoadShaderAvailable(key)) return false;
   const texture_util::GuestTextureLayout layout = key.GetGuestLayout();
   return std::ranges::any_of(kTextureRegions, [&](TextureRegion region) {
     const SharedMemory::Range range = GetGuestRange(key, layout, region);
-    return RangeHasScaledResolve(range.start, range.length);
+    return key.format_info().block_width == 1 ? RangeHasScaledResolve(range.start, range.length)
+                                              : RangeIsAllScaledResolve(range.start, range.length);
   });
 }
 
@@ -269,6 +271,11 @@ void TextureCache::MarkResolvedRange(uint32_t start, uint32_t length) {
 bool TextureCache::RangeHasScaledResolve(uint32_t start, uint32_t length) const {
   if (!scaled_resolve_pages_ || start >= kMemorySize || length == 0) return false;
   return scaled_resolve_pages_->IsAnyMarked({start, std::min(length, kMemorySize - start)});
+}
+
+bool TextureCache::RangeIsAllScaledResolve(uint32_t start, uint32_t length) const {
+  if (!scaled_resolve_pages_ || start >= kMemorySize || length == 0) return false;
+  return length <= kMemorySize - start && scaled_resolve_pages_->AreAllMarked({start, length});
 }
 
 }  // namespace orvane::graphics

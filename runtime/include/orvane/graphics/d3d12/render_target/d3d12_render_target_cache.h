@@ -57,11 +57,13 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   bool Update(bool is_rasterization_done, uint32_t normalized_depth_control,
               uint32_t normalized_color_mask, const Shader& vertex_shader) override;
 
-  // Copies and clears as the registers say, in the open submission. The written range of guest
-  // memory is empty when nothing was copied.
+  // Before a frame's last submission is sent off.
+  void CloseFrame();
+
+  // Copies and clears as the registers say, in the open submission. Tells what was copied, if
+  // anything was.
   bool Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,
-               D3D12TextureCache& texture_cache, uint32_t& written_address,
-               uint32_t& written_length);
+               D3D12TextureCache& texture_cache, std::optional<draw_util::ResolveInfo>& copied);
 
   // Views of the buffer. Typed ones have elements of 4, 8 or 16 bytes; other sizes write nothing.
   void CopyEdramRawSrvDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE handle) const;

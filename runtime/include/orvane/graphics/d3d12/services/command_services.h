@@ -118,6 +118,7 @@ class D3D12CommandServices {
   void QueueForDeletion(ComPtr<ID3D12Resource> resource);
   // The caches are emptied when the frame ends, with the GPU idle.
   virtual void ClearCaches() { cache_clear_requested_ = true; }
+  bool cache_clear_requested() const { return cache_clear_requested_; }
 
   // Barriers wait in a queue until SubmitBarriers records them as one command.
 

@@ -53,7 +53,10 @@ class RenderTargetCache {
     explicit RenderTarget(RenderTargetKey key) : key_(key) {}
 
    private:
+    friend class RenderTargetCache;
+
     const RenderTargetKey key_;
+    uint64_t last_used_frame_ = 0;
   };
 
   // Tiles whose contents are still in another render target.
@@ -94,9 +97,13 @@ class RenderTargetCache {
   virtual ~RenderTargetCache();
 
   virtual Path GetPath() const = 0;
-  // Destroys the render targets that hold nothing. The host's GPU must be done with them.
+  // Destroys the render targets that hold nothing.
   virtual void ClearCache();
   virtual void BeginFrame();
+  // After the frame's commands are sent off. When there are many render targets, destroys those
+  // that own nothing and have not been drawn to lately.
+  void EndFrame();
+  size_t render_target_count() const { return render_targets_.size(); }
   // Before every draw, with the values of draw_util. False: the draw must be dropped.
   virtual bool Update(bool is_rasterization_done, uint32_t normalized_depth_control,
                       uint32_t normalized_color_mask, const Shader& vertex_shader);
@@ -126,7 +133,8 @@ class RenderTargetCache {
   // In host pixels.
   virtual uint32_t GetMaxRenderTargetWidth() const = 0;
   virtual uint32_t GetMaxRenderTargetHeight() const = 0;
-  // Null when it cannot be made; it is not asked for again.
+  // Null when it cannot be made; it is not asked for again. The GPU may still be using what is
+  // destroyed.
   virtual std::unique_ptr<RenderTarget> CreateRenderTarget(RenderTargetKey key) = 0;
   // Whether the host's depth has values between those of the guest's format.
   virtual bool IsHostDepthEncodingDifferent(DepthRenderTargetFormat format) const = 0;
@@ -161,14 +169,25 @@ class RenderTargetCache {
   void GetDumpRectangles(const draw_util::TileArea& area,
                          std::vector<DumpRectangle>& rectangles) const;
 
+  // Before a frame's commands are sent off. When there are many render targets, one takes over the
+  // tiles of all that have not been drawn to lately.
+  void GatherOldTiles(Claim& claim);
+
   // A target of 16 by 128 tiles that owns them all from now on, or null.
   RenderTarget* GetFullEdramSnapshotRenderTarget(ColorRenderTargetFormat format);
 
  private:
   class DrawTargets;
 
+  static constexpr size_t kManyRenderTargets = 16;
+
   uint32_t GetColorResourceFormat(ColorRenderTargetFormat format) const;
   RenderTarget* FindRenderTarget(RenderTargetKey key) const;
+  // The target of 16 by 128 tiles, or null.
+  RenderTarget* GetFullEdramRenderTarget(ColorRenderTargetFormat format);
+  // Each has room for nearly the whole EDRAM, so their number tells how much memory they take.
+  bool HasManyRenderTargets() const { return render_targets_.size() > kManyRenderTargets; }
+  bool IsOld(const RenderTarget& target) const;
 
   bool CheckSurface(reg::SurfaceInfo surface) const;
   void CollectDrawTargets(RenderTargetKey surface, uint32_t normalized_depth_control,
@@ -194,6 +213,7 @@ class RenderTargetCache {
 
   // By their keys' words. Null for those that could not be made.
   std::unordered_map<uint32_t, std::unique_ptr<RenderTarget>> render_targets_;
+  uint64_t frame_ = 0;
   EdramOwnership ownership_;
 
   std::array<Claim, kSlotCount> last_update_claims_;

@@ -87,6 +87,7 @@ class TextureCache {
   // After every resolve, scaled or not. It tells the shared memory too.
   void MarkResolvedRange(uint32_t start, uint32_t length);
   bool RangeHasScaledResolve(uint32_t start, uint32_t length) const;
+  bool RangeIsAllScaledResolve(uint32_t start, uint32_t length) const;
 
   size_t texture_count() const { return textures_.size(); }
   uint64_t host_memory_usage() const { return host_memory_usage_; }
@@ -115,6 +116,8 @@ class TextureCache {
   void DestroyTextures(bool from_destructor);
 
   const RegisterFile& register_file() const { return register_file_; }
+  // Null without a scale.
+  const ScaledResolvePages* scaled_resolve_pages() const { return scaled_resolve_pages_.get(); }
 
  private:
   struct TextureLoadRequest;

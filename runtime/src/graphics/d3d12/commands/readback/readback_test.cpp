@@ -261,6 +261,52 @@ TEST(Readback, ScaledResolvesEqualUnscaledOnes) {
   }
 }
 
+TEST(Readback, AResolveChangesNoPixelsButItsOwn) {
+  constexpr int32_t kWidth = 104, kHeight = 72;
+  std::mt19937 random(5);
+  const auto pick = [&](uint32_t count) { return static_cast<int32_t>(random() % count); };
+  for (const char* mode : {"fast", "some", "full"}) {
+    for (uint32_t scale = 1; scale <= 4; ++scale) {
+      TestBackend gpu(
+          {.scale_x = scale, .scale_y = scale, .settings = {{"readback_resolve", mode}}});
+      gpu.Run(BeginScene(gpu.arena(), {kWidth, kHeight}));
+      for (const TextureFormat format : {TextureFormat::k_8, TextureFormat::k_8_8,
+                                         TextureFormat::k_8_8_8_8, TextureFormat::k_16_16_16_16}) {
+        const bool is_3d = pick(4) == 0;
+        const cmd::Texture texture = gpu.arena().Allocate(
+            {.width = kWidth,
+             .height = kHeight,
+             .format = format,
+             .dimension = is_3d ? TextureDimension::k3D : TextureDimension::k2D,
+             .depth = is_3d ? 4u : 1u});
+        const int32_t x = pick(6), y = pick(5), slice = is_3d ? pick(4) : 0;
+        const cmd::Rectangle area = {8 * x, 8 * y, 8 * (x + 1 + pick(7)), 8 * (y + 1 + pick(4))};
+        for (int frame = 0; frame < 4; ++frame) {
+          std::vector<uint8_t> texels = gpu.arena().ReadTexels<uint8_t>(texture);
+          std::ranges::generate(texels, [&] { return static_cast<uint8_t>(random()); });
+          gpu.arena().WriteTexels(texture, std::as_bytes(std::span(texels)));
+          gpu.Run(gpu.NewStream().Resolve(texture,
+                                          {.area = area, .slice = static_cast<uint32_t>(slice)}));
+          if (pick(2)) gpu.Settle();
+
+          const std::vector<uint8_t> found = gpu.arena().ReadTexels<uint8_t>(texture);
+          const auto size = static_cast<int32_t>(found.size() / (kWidth * kHeight * texture.depth));
+          int32_t changed = 0;
+          for (int32_t i = 0; i < std::ssize(found); ++i) {
+            const int32_t column = i / size % kWidth, row = i / size / kWidth % kHeight;
+            const bool is_inside = column >= area.left && column < area.right && row >= area.top &&
+                                   row < area.bottom && i / size / kWidth / kHeight == slice;
+            changed += !is_inside && found[i] != texels[i];
+          }
+          ASSERT_EQ(changed, 0) << mode << ", scale " << scale << ", format "
+                                << static_cast<int>(format) << ", 3D " << is_3d << ", frame "
+                                << frame;
+        }
+      }
+    }
+  }
+}
+
 TEST(Readback, ScaledDepthComesBackWhateverFormatTheRegisterNames) {
   TestBackend gpu({.scale_x = 2, .scale_y = 2});
   gpu.Run(BeginScene(gpu.arena())

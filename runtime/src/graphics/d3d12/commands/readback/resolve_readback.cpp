@@ -10,8 +10,8 @@
 #include <cstring>
 
 #include "graphics/d3d12/commands/caches.h"
-#include "graphics/d3d12/commands/readback/downscale_shader.h"
 #include "graphics/d3d12/services/fail.h"
+#include "graphics/d3d12/texture/scaled_copy_shaders.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -33,7 +33,7 @@ ResolveReadback::ResolveReadback(D3D12CommandServices& services, Caches& caches,
       resolve_readback_cache_(services),
       downscale_pass_(services) {
   if (downscale_pass_.CreateRootSignature(
-          sizeof(DownscaleConstants) / 4,
+          sizeof(ScaledCopyConstants) / 4,
           {{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 0}, {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 0}})) {
     downscale_pipeline_ = downscale_pass_.CreatePipeline(WriteDownscaleShader());
   }
@@ -43,11 +43,12 @@ ResolveReadback::ResolveReadback(D3D12CommandServices& services, Caches& caches,
   }
 }
 
-void ResolveReadback::ReadBack(const Resolved& resolved, ReadbackResolveMode mode) {
-  ReadbackCacheEntry& entry = resolve_readback_cache_.Use(resolved.address, resolved.length);
+void ResolveReadback::ReadBack(const draw_util::ResolveInfo& resolve, ReadbackResolveMode mode) {
+  const uint32_t start = resolve.copy_dest_extent_start, length = resolve.copy_dest_extent_length;
+  ReadbackCacheEntry& entry = resolve_readback_cache_.Use(start, length);
   ReadbackCacheEntry::Slot& slot = entry.current();
-  if (!slot.buffer.bytes && !CreateBuffer(slot.buffer, resolved.length)) return;
-  if (!RecordCopy(resolved, slot.buffer.resource.Get())) return;
+  if (!slot.buffer.bytes && !CreateBuffer(slot.buffer, length)) return;
+  if (!RecordCopy(resolve, slot.buffer.resource.Get())) return;
   slot.submission = services_.GetCurrentSubmission();
 
   const ReadbackCacheEntry::Slot& previous = entry.previous();
@@ -56,8 +57,11 @@ void ResolveReadback::ReadBack(const Resolved& resolved, ReadbackResolveMode mod
   const bool takes_previous = mode == ReadbackResolveMode::kFast && has_previous &&
                               previous.submission <= services_.GetCompletedSubmission();
   if (!takes_previous && !services_.AwaitAllQueueOperationsCompletion()) return;
-  std::memcpy(memory_.TranslatePhysical(memory::PhysicalAddress{resolved.address}),
-              (takes_previous ? previous : slot).buffer.bytes, resolved.length);
+  const uint8_t* const from = (takes_previous ? previous : slot).buffer.bytes;
+  uint8_t* const to = memory_.TranslatePhysical(memory::PhysicalAddress{start});
+  resolve.ForEachWrittenPiece([&](uint32_t address, uint32_t size) {
+    std::memcpy(to + (address - start), from + (address - start), size);
+  });
   entry.Flip();
 }
 
@@ -71,36 +75,38 @@ bool ResolveReadback::CreateBuffer(ReadbackBuffer& buffer, uint32_t length) {
   return buffer.bytes || Fail("Failed to persistently map resolve readback buffer");
 }
 
-bool ResolveReadback::RecordCopy(const Resolved& resolved, ID3D12Resource* destination) {
+bool ResolveReadback::RecordCopy(const draw_util::ResolveInfo& resolve,
+                                 ID3D12Resource* destination) {
   DeferredCommandList& list = services_.GetDeferredCommandList();
   if (!caches_.textures->IsDrawResolutionScaled()) {
     caches_.shared_memory->UseAs(kCopySource);
     services_.SubmitBarriers();
-    list.CopyBufferRegion(destination, 0, caches_.shared_memory->GetBuffer(), resolved.address,
-                          resolved.length);
+    list.CopyBufferRegion(destination, 0, caches_.shared_memory->GetBuffer(),
+                          resolve.copy_dest_extent_start, resolve.copy_dest_extent_length);
     return true;
   }
-  if (!RecordDownscale(resolved)) return false;
+  if (!RecordDownscale(resolve)) return false;
   services_.PushTransitionBarrier(resolve_downscale_buffer_.Get(), kUnorderedAccess, kCopySource);
   services_.SubmitBarriers();
-  list.CopyBufferRegion(destination, 0, resolve_downscale_buffer_.Get(), 0, resolved.length);
+  list.CopyBufferRegion(destination, 0, resolve_downscale_buffer_.Get(), 0,
+                        resolve.copy_dest_extent_length);
   services_.PushTransitionBarrier(resolve_downscale_buffer_.Get(), kCopySource, kUnorderedAccess);
   caches_.textures->TransitionCurrentScaledResolveRange(kUnorderedAccess);
   services_.SubmitBarriers();
   return true;
 }
 
-bool ResolveReadback::RecordDownscale(const Resolved& resolved) {
+bool ResolveReadback::RecordDownscale(const draw_util::ResolveInfo& resolve) {
   D3D12TextureCache& textures = *caches_.textures;
-  const uint32_t pixel_bits = xenos::GetFormatInfo(resolved.format).bits_per_pixel;
-  const uint32_t word_count = DivideRoundingUp(resolved.length, 4u);
-  const uint32_t group_count = DivideRoundingUp(word_count, kDownscaleGroupWords);
+  const uint32_t start = resolve.copy_dest_extent_start, length = resolve.copy_dest_extent_length;
+  const uint32_t pixel_bits = xenos::GetFormatInfo(resolve.copy_dest_info.format).bits_per_pixel;
+  const uint32_t word_count = DivideRoundingUp(length, 4u);
+  const uint32_t group_count = DivideRoundingUp(word_count, kScaledCopyGroupWords);
   DescriptorHandles views[2];
   // The resolve's own range starts at the texture's base, which may lie before what it wrote.
   if (!downscale_pipeline_ || !std::has_single_bit(pixel_bits) || pixel_bits < 8 ||
       pixel_bits > 64 || group_count > kMaxGroupCount ||
-      !textures.SelectScaledResolveWindow(resolved.address, resolved.length) ||
-      !RequestDownscaleBuffer(resolved.length) ||
+      !textures.SelectScaledResolveWindow(start, length) || !RequestDownscaleBuffer(length) ||
       !services_.RequestOneUseViewDescriptors(2, views)) {
     return false;
   }
@@ -110,14 +116,15 @@ bool ResolveReadback::RecordDownscale(const Resolved& resolved) {
                            AlignUp(static_cast<uint32_t>(source.length), kRawViewAlignment),
                            source.offset - source.offset % kRawViewAlignment);
   util::CreateBufferRawUAV(device, views[1].cpu, resolve_downscale_buffer_.Get(),
-                           AlignUp(resolved.length, kRawViewAlignment));
+                           AlignUp(length, kRawViewAlignment));
 
   textures.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
-  const DownscaleConstants constants = {.scale_x = textures.draw_resolution_scale_x(),
-                                        .scale_y = textures.draw_resolution_scale_y(),
-                                        .pixel_size_log2 = tzcnt(pixel_bits / 8),
-                                        .word_count = word_count,
-                                        .take_middle = cvars::readback_resolve_half_pixel_offset()};
+  const ScaledCopyConstants constants = {
+      .scale_x = textures.draw_resolution_scale_x(),
+      .scale_y = textures.draw_resolution_scale_y(),
+      .pixel_size_log2 = tzcnt(pixel_bits / 8),
+      .word_count = word_count,
+      .take_middle = cvars::readback_resolve_half_pixel_offset()};
   downscale_pass_.Dispatch(downscale_pipeline_.Get(), &constants, {views[0], views[1]}, group_count,
                            1);
   return true;

@@ -4,9 +4,10 @@
 #pragma once
 
 #include <orvane/graphics/command_processor.h>
+#include <orvane/graphics/util/resolve_info.h>
 
-#include "graphics/d3d12/commands/compute_pass.h"
 #include "graphics/d3d12/commands/readback/readback_cache.h"
+#include "graphics/d3d12/services/compute_pass.h"
 
 namespace orvane::graphics::d3d12 {
 
@@ -14,26 +15,21 @@ struct Caches;
 
 class ResolveReadback {
  public:
-  // What the resolve that was just recorded has written.
-  struct Resolved {
-    uint32_t address;
-    uint32_t length;
-    xenos::TextureFormat format;
-  };
-
   // Without its pipeline, which is logged, scaled resolves are not read back.
   ResolveReadback(D3D12CommandServices& services, Caches& caches, memory::Memory& memory);
 
   void BeginFrame() { resolve_readback_cache_.TrimReadbackCache(); }
 
+  // Of the resolve that was just recorded. Only its own pixels change in guest memory.
+  //
   // Full waits every time. Fast gives the range's previous result when that is there. Some writes
   // only the first result of a range.
-  void ReadBack(const Resolved& resolved, ReadbackResolveMode mode);
+  void ReadBack(const draw_util::ResolveInfo& resolve, ReadbackResolveMode mode);
 
  private:
   bool CreateBuffer(ReadbackBuffer& buffer, uint32_t length);
-  bool RecordCopy(const Resolved& resolved, ID3D12Resource* destination);
-  bool RecordDownscale(const Resolved& resolved);
+  bool RecordCopy(const draw_util::ResolveInfo& resolve, ID3D12Resource* destination);
+  bool RecordDownscale(const draw_util::ResolveInfo& resolve);
   bool RequestDownscaleBuffer(uint32_t length);
 
   D3D12CommandServices& services_;

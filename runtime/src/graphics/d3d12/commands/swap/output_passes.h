@@ -6,8 +6,8 @@
 #include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
 #include <orvane/ui/d3d12/d3d12_presenter.h>
 
-#include "graphics/d3d12/commands/compute_pass.h"
 #include "graphics/d3d12/commands/swap/swap_shaders.h"
+#include "graphics/d3d12/services/compute_pass.h"
 
 namespace orvane::graphics::d3d12 {
 

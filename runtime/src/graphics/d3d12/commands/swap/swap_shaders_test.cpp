@@ -9,7 +9,7 @@
 #include <random>
 
 #include "dxbc/testing/checker.h"
-#include "graphics/d3d12/commands/readback/downscale_shader.h"
+#include "graphics/d3d12/texture/scaled_copy_shaders.h"
 #include "testing/d3d12_device/test_device.h"
 #include "testing/device_pass.h"
 

@@ -36,6 +36,8 @@ void Swapper::Swap(const SwapRequest& request, CommandProcessor::SwapPostEffect 
         log::gpu_category(),
         "IssueSwap: RequestSwapTexture failed - fetch0: {:08X} {:08X} {:08X} {:08X} {:08X} {:08X}",
         words[0], words[1], words[2], words[3], words[4], words[5]);
+    // For want of memory, perhaps, which the caches give back when the frame ends.
+    if (services_.cache_clear_requested()) services_.EndSubmission(true);
     return;
   }
   const D3D12_RESOURCE_DESC host = source->resource->GetDesc();

@@ -53,7 +53,7 @@ bool HostTargets::Initialize() {
 }
 
 std::unique_ptr<D3D12RenderTarget> HostTargets::Create(RenderTargetKey key, uint32_t height) {
-  auto target = std::make_unique<D3D12RenderTarget>(key);
+  auto target = std::make_unique<D3D12RenderTarget>(key, context_.services);
   if (!CreateTexture(*target, height) ||
       !(key.is_depth ? CreateDepthViews(*target) : CreateColorViews(*target))) {
     return nullptr;

@@ -18,7 +18,10 @@ inline constexpr uint32_t kMaxHostTargetSize = 16384;
 
 class D3D12RenderTarget final : public RenderTargetCache::RenderTarget {
  public:
-  explicit D3D12RenderTarget(RenderTargetKey key) : RenderTarget(key), state_(draw_state()) {}
+  D3D12RenderTarget(RenderTargetKey key, D3D12CommandServices& services)
+      : RenderTarget(key), services_(services), state_(draw_state()) {}
+  // The GPU may still be reading it.
+  ~D3D12RenderTarget() override { services_.QueueForDeletion(std::move(resource_)); }
 
   ID3D12Resource* resource() const { return resource_.Get(); }
   D3D12_CPU_DESCRIPTOR_HANDLE draw_view() const { return draw_view_.GetHandle(); }
@@ -42,6 +45,7 @@ class D3D12RenderTarget final : public RenderTargetCache::RenderTarget {
   friend class HostTargets;
   using Descriptor = ui::d3d12::D3D12CpuDescriptorPool::Descriptor;
 
+  D3D12CommandServices& services_;
   ComPtr<ID3D12Resource> resource_;
   D3D12_RESOURCE_STATES state_;
   Descriptor draw_view_;

@@ -1,4 +1,4 @@
-#include "graphics/d3d12/commands/compute_pass.h"
+#include "graphics/d3d12/services/compute_pass.h"
 
 #include <orvane/graphics/d3d12/deferred_command_list.h>
 #include <orvane/ui/d3d12/d3d12_provider.h>
