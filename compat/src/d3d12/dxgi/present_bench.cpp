@@ -64,7 +64,7 @@ double TimeBarePut(const TestDesktop& desktop, Pixels pixels) {
   const double time = MillisecondsOf([&] {
     if (pixels == Pixels::kNew) std::memcpy(memory, picture.data(), kBytes);
     xcb_shm_put_image(xcb, window, context, kSize.cx, kSize.cy, 0, 0, kSize.cx, kSize.cy, 0, 0,
-                      x11::Connection::kDepth, XCB_IMAGE_FORMAT_Z_PIXMAP, false, segment, 0);
+                      connection->depth(), XCB_IMAGE_FORMAT_Z_PIXMAP, false, segment, 0);
     connection->Await(xcb_get_input_focus_reply, xcb_get_input_focus(xcb));
   });
   munmap(memory, kBytes);
