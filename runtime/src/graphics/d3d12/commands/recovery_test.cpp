@@ -269,6 +269,10 @@ TEST(OutOfMemory, EverNewPlacesTakeNoMoreMemory) {
   TestBackend gpu({.scale_x = 2, .scale_y = 2, .settings = {{"readback_resolve", "none"}}});
   const uint32_t memory = gpu.arena().Allocate(kPlaceCount * kPlaceSize, 4096);
   cmd::Texture texture = {.width = 64, .height = 64};
+  // The commands of one frame after the other.
+  constexpr uint32_t kCommandsSize = 1 << 20;
+  const uint32_t commands_address = gpu.arena().Allocate(kCommandsSize, 4096);
+  cmd::Arena commands(commands_address, gpu.arena().Bytes(commands_address, kCommandsSize));
   const Caches& caches = gpu.backend().caches();
   size_t most_targets = 0, most_heaps = 0;
   for (int frame = 0; frame < testing::Rounds(120, 10'000); ++frame) {
@@ -278,8 +282,9 @@ TEST(OutOfMemory, EverNewPlacesTakeNoMoreMemory) {
     }
     const auto number = static_cast<uint32_t>(frame);
     texture.address = memory + number % kPlaceCount * kPlaceSize;
+    commands.Reset();
     gpu.Run(
-        BeginScene(gpu.arena(), {.color_base = number * 13 % 2000}).Resolve(texture).Swap(texture));
+        BeginScene(commands, {.color_base = number * 13 % 2000}).Resolve(texture).Swap(texture));
     most_targets = std::max(most_targets, caches.render_targets->render_target_count());
     most_heaps = std::max<size_t>(most_heaps, caches.textures->scaled_resolve_heap_count());
   }
