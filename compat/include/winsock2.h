@@ -132,8 +132,8 @@ int setsockopt(SOCKET socket, int level, int option, const char* value, int leng
 int getsockopt(SOCKET socket, int level, int option, char* value, int* length);  // SO_ERROR
 int ioctlsocket(SOCKET socket, LONG command, ULONG* argument);
 
-// A connection that could not be made counts as writable too, so that who waits for it learns of
-// the failure from SO_ERROR.
+// A connection that could not be made counts as writable too, so that whoever waits for it learns
+// of the failure from SO_ERROR.
 int select(int, fd_set* readable, fd_set* writable, fd_set* exceptional, const timeval* timeout);
 
 constexpr USHORT htons(USHORT value) {

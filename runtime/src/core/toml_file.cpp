@@ -93,7 +93,7 @@ TomlDocument ParseToml(std::string_view text) {
 }
 
 TomlDocument ReadTomlFile(const std::filesystem::path& path) {
-  std::error_code unreachable;  // which reading the file will tell of
+  std::error_code unreachable;  // which reading the file will report
   if (!std::filesystem::exists(path, unreachable) && !unreachable) return {};
   std::string error;
   const std::optional<std::string> text = ReadWholeFile(path, &error);

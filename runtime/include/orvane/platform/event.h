@@ -10,7 +10,7 @@ namespace orvane::thread {
 
 class Event : public WaitHandle {
  public:
-  // Null, with the reason logged, when there is none to be had; so for all kinds.
+  // Null, with the reason logged, when the host has none left; likewise for all kinds.
   static std::unique_ptr<Event> CreateManualResetEvent(bool initial_state);
   static std::unique_ptr<Event> CreateAutoResetEvent(bool initial_state);
 

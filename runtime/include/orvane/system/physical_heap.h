@@ -72,7 +72,7 @@ class PhysicalHeap : public BaseHeap {
     return membase_ + heap_base_ + size_t{host_page} * system_page_size_;
   }
 
-  // The parent's pages behind these.
+  // The parent's pages that these show.
   Pages ParentsOf(Pages pages) const;
   void Free(Pages pages) override;
   void FreeInParent(Pages pages);

@@ -80,7 +80,7 @@ class Presenter {
     kPresented,
     kPresentedSuboptimal,  // the connection no longer fits the surface well
     kNotPresented,
-    kConnectionOutdated,  // not presented; the UI thread must connect anew
+    kConnectionOutdated,  // not presented; the UI thread must connect again
     kDeviceRemoved,
     kDeviceReset,  // by this presenter's work
   };
@@ -127,7 +127,7 @@ class Presenter {
     kUnconnected,  // tried again at the surface's next event
     kUnusable,     // never tried again
     kPaintable,
-    kOutdated,  // to be connected anew before the next paint
+    kOutdated,  // to be connected again before the next paint
   };
   enum class Pacing { kPaced, kUnpaced };
 

@@ -17,7 +17,7 @@ constexpr uint32_t kTextureSlot = 1;
 
 struct Look {
   bool interlock = false;
-  uint32_t multiply_adds = 0;  // Behind the texture; each builds on the one before.
+  uint32_t multiply_adds = 0;  // After the texture; each builds on the one before.
   uint32_t draw_count = 1;
   const char* anisotropic_override = "-1";
 };

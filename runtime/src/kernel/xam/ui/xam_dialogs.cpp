@@ -29,7 +29,7 @@ bool IsNewlyPressed(ImGuiKey key) {
   return ImGui::IsKeyPressed(key, /*repeat=*/false);
 }
 
-// The game has room for so many UTF-16 units.
+// The game has room for this many UTF-16 units.
 std::ptrdiff_t UnitsBeyond(size_t room, std::string_view text) {
   return std::ssize(string::ToUtf16Lossy(text)) - static_cast<std::ptrdiff_t>(room);
 }
