@@ -1,6 +1,6 @@
 // Sockets, of IPv4 only. A thread that waits in one of these functions can be paused and ended.
 //
-// They stand in a namespace of their own, since the C library has functions and types of the same
+// They are in a namespace of their own, since the C library has functions and types of the same
 // names; the directive at the end makes them visible as everybody writes them. So no file includes
 // both this header and the host's for sockets.
 #pragma once

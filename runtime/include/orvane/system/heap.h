@@ -128,7 +128,7 @@ class BaseHeap {
   virtual bool Decommit(uint32_t address, uint32_t size);
   // The region that was allocated there, without the pages that a later one took for itself.
   virtual bool Release(uint32_t base_address, uint32_t* out_region_size = nullptr);
-  // Gives the host back what it may take, at the very end.
+  // Gives memory back to the host, at the very end.
   virtual void ReleaseAll();
 
   // Pages of one region only, all committed.

@@ -48,7 +48,7 @@ class XFile final : public XObject {
                  bool synchronous = false);
   ~XFile() override;
 
-  // Null when the file was gone as the object was restored.
+  // Null when the file was gone by the time the object was restored.
   filesystem::File* file() const { return file_; }
   bool is_synchronous() const { return is_synchronous_; }
   uint64_t position();

@@ -62,7 +62,7 @@ class Presenter {
 
   // Bit n stands for surfaces of type n.
   virtual uint32_t GetSupportedSurfaceTypes() const = 0;
-  // A window that is not open has no surface. No window takes the presenter off the one it had.
+  // A window that is not open has no surface. Null takes the presenter off the window that it had.
   void SetWindowSurfaceFromUIThread(Window* window, Surface* surface);
   void OnSurfaceResizeFromUIThread();
   void OnSurfaceMonitorUpdateFromUIThread(bool old_monitor_potentially_disconnected);

@@ -101,7 +101,7 @@ XexBlockInfo Decode(const RawBlockInfo& raw) {
   return {raw.size, raw.digest};
 }
 
-// The names stand one after the other, each padded to a multiple of 4. They are ASCII: the system's
+// The names come one after the other, each padded to a multiple of 4. They are ASCII: the system's
 // text functions take no malformed UTF-8.
 std::optional<std::vector<std::string_view>> DecodeNames(const ByteReader& table, uint32_t count) {
   constexpr uint32_t kMaxNames = 32;

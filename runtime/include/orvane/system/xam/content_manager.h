@@ -52,8 +52,8 @@ class ContentManager {
   // Any path that begins with the root's.
   std::filesystem::path Locate(const std::filesystem::path& path) const;
 
-  // In the host's order. Each record leads to its package, whatever the header says, or if there is
-  // none.
+  // In the host's order. Each record leads to its package, whatever the header says, and without
+  // one too.
   std::vector<XCONTENT_OWNED_DATA> ListContent(uint64_t xuid, uint32_t content_type,
                                                uint32_t title_id = kRunningTitle) const;
   bool ContentExists(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;

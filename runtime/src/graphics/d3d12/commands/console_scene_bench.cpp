@@ -1,5 +1,5 @@
-// What the device takes for pictures as games have them: translated shaders at 1280 x 720, and the
-// passes that bring their picture to the presenter. See picture_bench.h.
+// How long the device takes for pictures like those of games: translated shaders at 1280 x 720, and
+// the passes that bring their picture to the presenter. See picture_bench.h.
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"

@@ -56,8 +56,8 @@ void Swapper::Swap(const SwapRequest& request, CommandProcessor::SwapPostEffect 
                                  capture_.Record(*source);
                                  // The presenter's own commands come after these.
                                  if (services_.EndSubmission(true)) return true;
-                                 // They go off later than the presenter thinks, which may have let
-                                 // go of the texture by then.
+                                 // They are sent later than the presenter thinks, which may have
+                                 // let go of the texture by then.
                                  services_.QueueForDeletion(output.texture());
                                  return false;
                                });
