@@ -30,8 +30,8 @@ class AudioDriver {
  public:
   virtual ~AudioDriver() = default;
 
-  // Copies it. Called with the global critical region held. The driver releases the client's
-  // semaphore once for each frame that it has played.
+  // Copies it. Called with the global critical region held. As it plays, the driver releases the
+  // client's semaphore, each time to ask for another frame.
   virtual void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) = 0;
 };
 

@@ -16,7 +16,7 @@ class Event : public WaitHandle {
 
   virtual void Set() = 0;
   virtual void Reset() = 0;
-  virtual void Pulse() = 0;        // releases who waits now
+  virtual void Pulse() = 0;        // releases those waiting now
   virtual bool IsSet() const = 0;  // takes nothing
 };
 
