@@ -7,7 +7,7 @@
 #       log_test.cpp
 #     BENCHES             # make the program orvane_log_bench
 #       log_bench.cpp
-#     AREAS               # other areas it stands on
+#     AREAS               # other areas it builds on
 #       compat_kernel
 #     LIBRARIES           # of third parties
 #       spdlog::spdlog

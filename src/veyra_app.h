@@ -1,5 +1,5 @@
 // The title's application: the runtime's own, with this game in it. The entry point owns it, and
-// the base calls its hooks on the UI thread, in the order in which they stand here.
+// the base calls its hooks on the UI thread, in the order in which they are listed here.
 #pragma once
 
 #include <orvane/app/orvane_app.h>

@@ -285,8 +285,8 @@ inline constexpr uint32_t kLengthShift = 24;
 inline constexpr uint32_t kLengthMask = 0x7F;
 inline constexpr uint32_t kExtendedBit = 1u << 31;
 
-// Custom data has no length in its opcode token: the class stands in the control bits, the length
-// in words, both tokens included, in the word that follows.
+// Custom data has no length in its opcode token: the class is in the control bits, the length in
+// words, both tokens included, in the word that follows.
 enum class CustomDataClass : uint32_t { kComment = 0, kImmediateConstantBuffer = 3 };
 
 // The extended token of loads and samples with texel offsets: three of 4 bits, signed.

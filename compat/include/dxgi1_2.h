@@ -29,7 +29,7 @@ struct DXGI_SWAP_CHAIN_DESC1 {
   UINT Flags;
 };
 
-// Accepted where the interface takes one; swap chains stand in windows.
+// Accepted where the interface takes one; swap chains are always in windows.
 struct DXGI_SWAP_CHAIN_FULLSCREEN_DESC;
 
 struct IDXGISwapChain1 : IDXGISwapChain {};

@@ -17,5 +17,5 @@ inline constexpr int CSTR_LESS_THAN = 1;
 inline constexpr int CSTR_EQUAL = 2;
 inline constexpr int CSTR_GREATER_THAN = 3;
 
-// Unit by unit; case is ignored as it is in file names. Here the NUL is no part of the text.
+// Unit by unit; case is ignored as it is in file names. Here the NUL is not part of the text.
 int CompareStringOrdinal(LPCWSTR a, int a_length, LPCWSTR b, int b_length, BOOL ignore_case);

@@ -9,8 +9,8 @@
 
 namespace compat {
 
-// Both sides of every interface are compiled from these headers, so a number made of the name
-// serves.
+// Both sides of every interface are compiled from these headers, so a number made of the name will
+// do.
 constexpr IID InterfaceId(std::string_view name) {
   uint64_t low = 0xCBF29CE484222325;
   uint64_t high = 0x9AE16A3B2F90404F;

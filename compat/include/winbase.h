@@ -45,7 +45,7 @@ inline constexpr DWORD FORMAT_MESSAGE_FROM_SYSTEM = 0x1000;
 DWORD FormatMessageA(DWORD flags, LPCVOID source, DWORD message, DWORD language, LPSTR buffer,
                      DWORD size, void* arguments);
 
-// Names that programs share by number. Each success wants its GlobalDeleteAtom.
+// Names that programs share by number. Each success needs its GlobalDeleteAtom.
 ATOM GlobalAddAtomW(LPCWSTR name);
 ATOM GlobalDeleteAtom(ATOM atom);
 

@@ -73,7 +73,7 @@ struct alignas(16) M128A {
   LONGLONG High;
 };
 
-// The registers of a faulting thread. The general registers stand in the order of their numbers.
+// The registers of a faulting thread. The general registers are in the order of their numbers.
 struct CONTEXT {
   DWORD MxCsr;
   DWORD EFlags;

@@ -1,6 +1,6 @@
 // Sockets, of IPv4 only. A thread that waits in one of these functions can be paused and ended.
 //
-// They stand in a namespace of their own, since the C library has functions and types of the same
+// They are in a namespace of their own, since the C library has functions and types of the same
 // names; the directive at the end makes them visible as everybody writes them. So no file includes
 // both this header and the host's for sockets.
 #pragma once
@@ -132,8 +132,8 @@ int setsockopt(SOCKET socket, int level, int option, const char* value, int leng
 int getsockopt(SOCKET socket, int level, int option, char* value, int* length);  // SO_ERROR
 int ioctlsocket(SOCKET socket, LONG command, ULONG* argument);
 
-// A connection that could not be made counts as writable too, so that who waits for it learns of
-// the failure from SO_ERROR.
+// A connection that could not be made counts as writable too, so that whoever waits for it learns
+// of the failure from SO_ERROR.
 int select(int, fd_set* readable, fd_set* writable, fd_set* exceptional, const timeval* timeout);
 
 constexpr USHORT htons(USHORT value) {

@@ -1,4 +1,4 @@
-// The system's native calls: what objects say of themselves without being changed by the question.
+// The system's native calls: what objects say about themselves. Asking changes nothing.
 #pragma once
 
 #include "minwindef.h"

@@ -13,7 +13,7 @@
 
 namespace sample {
 
-// To which messages go that are about players, sessions and statistics.
+// Gets the messages about players, sessions and statistics.
 inline constexpr uint32_t kGameInterface = 0xFB;
 
 // What lies at an address of the game's.
@@ -56,7 +56,7 @@ uint32_t Call(PPCContext& ctx, uint8_t* base, PPCFunc& function, const Arguments
   return static_cast<uint32_t>(ctx.r3);
 }
 
-// Waits for an object by its handle, for so long at most if a time is given. 0 when it was set.
+// Waits for an object by its handle, for that long at most if a time is given. 0 when it was set.
 inline uint32_t Await(PPCContext& ctx, uint8_t* base, const be_u32& handle,
                       const orvane::be_i64* time = nullptr) {
   return Call(ctx, base, __imp__NtWaitForMultipleObjectsEx, 1, &handle, 1, 1, 0, time);

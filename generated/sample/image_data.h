@@ -47,8 +47,8 @@ inline constexpr uint32_t kCode = 0x82180000;
   FUNCTION(0x82187000, ShowNetwork)    \
   FUNCTION(0x82188000, ShowOptions)
 
-// Functions of the console that the game calls through import thunks behind its own: library,
-// ordinal, address of the thunk, name.
+// Functions of the console that the game calls through import thunks after its own functions:
+// library, ordinal, address of the thunk, name.
 #define SAMPLE_IMPORTS(IMPORT)                                              \
   IMPORT(xboxkrnl.exe, 0x0F6, 0x82182000, NtSetEvent)                       \
   IMPORT(xboxkrnl.exe, 0x0FE, 0x82182010, NtWaitForMultipleObjectsEx)       \

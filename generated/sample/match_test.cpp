@@ -85,7 +85,7 @@ TEST(Match, EndsWhenTheOtherPlayerLeavesOrFallsSilent) {
   }
 }
 
-// The one waits for a connection, the other searches.
+// One waits for a connection, the other searches.
 TEST(Match, WhoWaitsInVainCanCloseTheWindow) {
   if (!RequireNetworkNamespaces()) return;
   const compat::TestDesktop desktop;

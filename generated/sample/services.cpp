@@ -42,7 +42,7 @@ struct fmt::formatter<GuestWord> : formatter<uint32_t> {
 
 namespace {
 
-using namespace orvane;  // NOLINT: as the exports do, which stand inside
+using namespace orvane;  // NOLINT: as the exports do, which are inside
 using kernel::mapped_string;
 using kernel::mapped_void;
 using kernel::u32;

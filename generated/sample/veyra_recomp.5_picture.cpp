@@ -382,7 +382,7 @@ next:
   ctx.v23 = vnmsubfp(ctx.v22, ctx.v22, ctx.v23);  // how far the ray misses the centre, squared
   ctx.v24 = vmulfp128(ctx.v18, ctx.v18);
   ctx.v24 = vsubfp(ctx.v24, ctx.v23);
-  // The root of a negative number is none, and no comparison holds for it.
+  // The root of a negative number is NaN, for which no comparison holds.
   ctx.v25 = vrsqrtefp(ctx.v24);
   ctx.v25 = vmulfp128(ctx.v24, ctx.v25);
   ctx.v25 = vsubfp(ctx.v22, ctx.v25);

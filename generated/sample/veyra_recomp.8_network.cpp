@@ -123,7 +123,7 @@ bool JoinMatch(PPCContext& ctx, uint8_t* base) {
   Call(ctx, base, __imp__SamplePrint, match.handshake, match.packet[0]);
   if (!Send(ctx, base, match.self.xuid) || !Receive(ctx, base, match.other.xuid)) return false;
 
-  // By now the host has advertised its session anew, and the payload is still to be there.
+  // By now the host has advertised its session again, and the payload is still to be there.
   Pause(ctx, base);
   return CheckPayload(ctx, base);
 }

@@ -17,7 +17,7 @@ bool IsRooted(std::u16string_view path) {
   return (path[0] >= u'A' && path[0] <= u'Z') || (path[0] >= u'a' && path[0] <= u'z');
 }
 
-// With the empty ones between two separators and behind a last one.
+// With the empty ones between two separators and after a last one.
 std::vector<std::u16string_view> SplitElements(std::u16string_view path) {
   std::vector<std::u16string_view> elements;
   for (size_t begin = 0; begin <= path.size();) {

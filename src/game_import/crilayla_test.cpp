@@ -46,7 +46,7 @@ TEST(Crilayla, DecodesStreamsWrittenByHand) {
       {__LINE__, 816, Stream(cba + repeat + "11 111 11111 11111111 11111111 11111111 00000100"),
        many},
       {__LINE__, 1, {0x04}},                           // runs out
-      {__LINE__, 5, Stream(cb + repeat + "00")},       // reads behind the end
+      {__LINE__, 5, Stream(cb + repeat + "00")},       // reads past the end
       {__LINE__, 8, Stream(cba + repeat + "11 000")},  // writes into the plain part
       {__LINE__, 0x7FFFFF00, {}},
   };

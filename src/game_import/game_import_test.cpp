@@ -28,7 +28,7 @@ class Import : public testing::Test {
   }
   ~Import() override { CoUninitialize(); }
 
-  // The last stage. It tells of a completion just when the flags do and the path is recorded.
+  // The last stage. It reports a completion just when the flags do and the path is recorded.
   std::u16string RunWorker() {
     fs::remove(program_ / "launcher.toml", ignored_);
     ImportState state{.importing = true};

@@ -82,7 +82,7 @@ struct UtfRow {
   const UtfTable& table;
   uint32_t index;
 };
-// Nothing for a missing column or another kind of value. A signed one serves unless it is negative.
+// Nothing for a missing column or another kind of value. Signed ones will do unless negative.
 std::optional<uint64_t> GetUtfUnsigned(const UtfRow& row, std::string_view column);
 std::optional<std::string_view> GetUtfString(const UtfRow& row, std::string_view column);
 

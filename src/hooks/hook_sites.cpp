@@ -13,8 +13,8 @@ uint32_t StackWord(const PPCContext& ctx, uint8_t* base, uint32_t offset) {
   return orvane::ppc::Load<uint32_t>(base, Low(ctx.r1) + offset);
 }
 
-// Every site ends so: the game polls these functions, and a thread that is to be paused or ended
-// may spend most of its time in a hook. Inlined, it sees the site's own return address.
+// Every site ends like this: the game polls these functions, and a thread that is to be paused or
+// ended may spend most of its time in a hook. Inlined, it sees the site's own return address.
 [[gnu::always_inline]] inline void Leave() {
   compat::StopPoint(__builtin_return_address(0));
 }

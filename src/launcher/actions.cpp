@@ -45,7 +45,7 @@ void OpenInShell(const LauncherWindow& launcher, const fs::path& folder) {
                 WideText(launcher.program_folder).c_str(), SW_SHOWNORMAL);
 }
 
-// Whether nothing is left of it. A link goes, but never what lies behind one.
+// Whether nothing is left of it. A link goes, but never what it leads to.
 bool RemoveBelow(const fs::path& root, const fs::path& relative) {
   const fs::path path = SpellAsOnDisk(root / relative);
   const bool is_behind_link =
@@ -103,7 +103,7 @@ void Play(LauncherWindow& launcher) {
   launcher.launch_elapsed = 0;
 }
 
-// A save that fails here is tried again at PLAY, which tells.
+// A save that fails here is tried again at PLAY, which reports it.
 void ReturnToMain(LauncherWindow& launcher) {
   CollectLauncherSettings(launcher.program_folder, launcher.settings);
   launcher.StartTransition(LauncherPage::Main, -1);

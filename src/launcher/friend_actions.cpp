@@ -1,4 +1,4 @@
-// What the A button does on a friend. A toast tells only of what has been written.
+// What the A button does on a friend. A toast reports only what has been written.
 #include <orvane/platform/lossy_text.h>
 #include <sysinfoapi.h>
 #include <winuser.h>

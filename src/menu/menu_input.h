@@ -62,7 +62,7 @@ class MenuInput {
   std::atomic<bool> open_ = false;
   std::atomic<bool> open_requested_ = false;
   std::atomic<MenuCommand> pending_command_ = MenuCommand::kNone;
-  // By user; all that are no user share the last.
+  // By user; all that are not users share the last.
   std::array<Pad, orvane::input::kUserCount + 1> pads_{};
 };
 

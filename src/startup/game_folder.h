@@ -1,4 +1,4 @@
-// Where the game's files are when nobody has said so.
+// Where the game's files are when nobody has said where.
 #pragma once
 
 #include <filesystem>

@@ -124,7 +124,7 @@ Bytes BuildUtfTable(const Table& table) {
     }
   }
 
-  // Offsets count from behind the magic and the size.
+  // Offsets count from the end of the magic and the size.
   constexpr uint32_t kColumnsOffset = 24;
   const uint32_t rows_offset = kColumnsOffset + columns.size();
   const uint32_t texts_offset = rows_offset + rows.size();

@@ -24,7 +24,7 @@ BlockChain ChainBlocks(std::span<const Bytes> contents) {
 
 void RenewDigests(Bytes& file, uint32_t first_info, uint32_t data) {
   struct Block {
-    uint32_t info;  // where its size and digest stand
+    uint32_t info;  // where its size and digest are
     uint32_t position;
     uint32_t size;
   };

@@ -25,8 +25,8 @@ struct BlockChain {
 };
 BlockChain ChainBlocks(std::span<const Bytes> contents);
 
-// Writes the digests anew after data was changed. `first_info` is where the first block's info
-// stands, `data` where the chain begins. Stops where the chain leaves the file.
+// Writes the digests again after data was changed. `first_info` is where the first block's info is,
+// `data` where the chain begins. Stops where the chain leaves the file.
 void RenewDigests(Bytes& file, uint32_t first_info, uint32_t data);
 
 }  // namespace orvane::image_builder

@@ -76,7 +76,7 @@ struct Image {
   std::optional<Tls> tls = Tls{};
   std::vector<Section> sections = {};
   std::vector<ImportLibrary> imports = {};
-  std::vector<Export> exports = {};  // in tables of their own behind the last section
+  std::vector<Export> exports = {};  // in tables of their own after the last section
   std::vector<Resource> resources = {};
   Range exception_table = {};
 

@@ -33,7 +33,7 @@ TEST(LayOut, RefusesWhatLiesOutside) {
   EXPECT_THROW(LayOut(image), std::invalid_argument) << "a section over the headers";
   image = SmallImage();
   image.imports[0].imports[0].variable = 0x82040000;
-  EXPECT_THROW(LayOut(image), std::invalid_argument) << "an import behind the image";
+  EXPECT_THROW(LayOut(image), std::invalid_argument) << "an import past the image";
 }
 
 TEST(BuildXex, StoresBlocksThatGiveTheImageBack) {

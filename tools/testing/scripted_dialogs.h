@@ -1,4 +1,4 @@
-// While it lives, file dialogs are answered by a script that stands first on PATH in yad's place.
+// While it lives, file dialogs are answered by a script that comes first on PATH in yad's place.
 // They still need a display to be created. A dialog without an answer is dismissed.
 #pragma once
 

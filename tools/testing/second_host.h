@@ -1,5 +1,5 @@
 // A second machine for a test that runs in a network of its own, with a cable between the two. The
-// test is 10.9.0.1, and so are the programs that it starts; those behind Enter are 10.9.0.2.
+// test is 10.9.0.1, and so are the programs that it starts; those that Enter starts are 10.9.0.2.
 //
 //   if (!IsInOwnNetwork()) return;
 //   const SecondHost other;

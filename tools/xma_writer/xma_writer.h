@@ -35,7 +35,7 @@ std::vector<Frame> EncodeFrames(int sample_rate, const std::vector<Samples>& cha
 
 struct PackOptions {
   uint32_t first_frame_offset = 0;  // unused bits before the first frame
-  uint32_t skip_count = 0;          // packets of another stream behind each of ours
+  uint32_t skip_count = 0;          // packets of another stream after each of ours
 };
 
 struct Stream {

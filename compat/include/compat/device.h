@@ -76,7 +76,7 @@ void SetDeviceFaults(const DeviceFaults& faults);
 // The next one is 1; 0 takes the request back. Returns whether the request before had been met.
 bool FailDeviceCreation(int n);
 
-// What a lost device tells about its end.
+// What a lost device says about its loss.
 struct DeviceRemoval {
   HRESULT reason = 0;  // DXGI_ERROR_DEVICE_HUNG or another failure.
   // The operations of the list that was running, and how many of them were completed.

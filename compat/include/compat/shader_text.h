@@ -46,7 +46,7 @@ struct ShaderInstruction {
 std::string ToText(const ShaderOperand& operand);
 std::string ToText(const ShaderInstruction& instruction);
 
-// The registers behind an id, as in "t2[5:*]".
+// The registers that an id covers, as in "t2[5:*]".
 std::string RangeToText(dxbc::OperandType type, uint32_t id, uint32_t first, uint32_t last);
 
 }  // namespace compat

@@ -44,7 +44,7 @@ class ComPtr {
     T* const object = Detach();
     return object ? object->Release() : 0;
   }
-  // Takes over a reference, or gives the own one away.
+  // Takes over a reference, or gives its own one away.
   void Attach(T* object) {
     Reset();
     object_ = object;

@@ -45,7 +45,7 @@ std::optional<std::string> AwaitAnswer(pid_t child, int output) {
   return answer;
 }
 
-// yad's patterns mind case, stand between blanks, and want a dot where there is one.
+// yad's patterns are case-sensitive, separated by blanks, and need the dot where there is one.
 std::string TranslatePatterns(std::string_view patterns) {
   if (patterns == "*.*") return "*";
   std::string translated;

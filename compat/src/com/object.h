@@ -41,8 +41,8 @@ class ComObject : public Interface {
   std::atomic<ULONG> references_{1};
 };
 
-// Gives a new object to who asked for it, or destroys it when they want another interface. Asking
-// with a null pointer only shows whether it could be made.
+// Gives a new object to whoever asked for it, or destroys it when they want another interface.
+// Asking with a null pointer only shows whether it could be made.
 template <typename T>
 HRESULT HandOut(T* created, REFIID id, void** object) {
   const HRESULT result = object ? created->QueryInterface(id, object) : S_FALSE;

@@ -1,4 +1,4 @@
-// What stands behind those objects of GDI+ that several files work with.
+// The objects of GDI+ that several files work with.
 #pragma once
 
 #include <gdiplus.h>

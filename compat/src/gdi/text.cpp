@@ -130,7 +130,7 @@ GpStatus GdipDrawString(GpGraphics* graphics, LPCWSTR text, int length, const Gp
     cairo_rectangle(painter, box->X, box->Y, box->Width, box->Height);
     cairo_clip(painter);
   }
-  // The first line stands on a row of pixels, which keeps small letters sharp.
+  // The first line sits on a row of pixels, which keeps small letters sharp.
   const double baseline = pango_units_to_double(pango_layout_get_baseline(layout.get()));
   cairo_move_to(painter, box->X + margin, std::round(box->Y + baseline) - baseline);
   cairo_set_source(painter, brush->pattern.get());

@@ -10,7 +10,7 @@
 namespace compat {
 namespace {
 
-// Records lie one behind the other, names last.
+// Records lie one after the other, names last.
 struct AdapterRecord {
   IP_ADAPTER_ADDRESSES adapter;
   WCHAR name[32];

@@ -10,8 +10,7 @@ pollfd Socket::Watch(unsigned asked) {
   const Connection connection = is_stream_ ? UpdateConnection() : Connection::kMade;
   if (connection == Connection::kPending)
     return {.fd = descriptor_, .events = POLLOUT, .revents = 0};
-  // The host calls sockets ready that have no connection, and tells of errors that nobody asked
-  // for.
+  // The host reports sockets without a connection as ready, and errors that nobody asked for.
   const bool has_news = connection == Connection::kListening || connection == Connection::kMade;
   return {.fd = has_news && events ? descriptor_ : -1, .events = events, .revents = 0};
 }

@@ -36,7 +36,7 @@ TEST(Keystrokes, FollowThePadAndTheClock) {
         {5000, kA}}},
       {__LINE__, {{0, kA, 0x5800, kDown}, {500, {}, 0x5800, kRepeat}, {500, {}, 0x5800, kUp}}},
       {__LINE__, {{0xFFFFFFF0, kA, 0x5800, kDown}, {0xFFFFFFF1, kA}, {400, kA, 0x5800, kRepeat}}},
-      // Guide is no key.
+      // Guide is not a key.
       {__LINE__, {{0, {0x0400}}, {0, {0x0600}, 0x5804, kDown}}},
       {__LINE__, {{0, {0, 31, 32}, 0x5807, kDown}, {0, {0, 31, 32}}}},
       {__LINE__,

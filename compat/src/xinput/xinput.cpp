@@ -1,4 +1,4 @@
-// XInput over SDL's gamepads. Every call looks at the pads anew; nothing runs in between.
+// XInput over SDL's gamepads. Every call looks at the pads again; nothing runs in between.
 #include <SDL3/SDL_gamepad.h>
 #include <SDL3/SDL_init.h>
 #include <compat/gamepad.h>

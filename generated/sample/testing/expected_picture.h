@@ -19,7 +19,7 @@ uint32_t Displayed(uint32_t color);
 // the frame's size. Frames count from 1.
 std::string FindFault(const compat::Image& picture, uint32_t frame = kTurningFrameCount);
 
-// Empty when the file is no PNG.
+// Empty when the file is not a PNG.
 compat::Image LoadPicture(const std::string& path);
 
 }  // namespace sample

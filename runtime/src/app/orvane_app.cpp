@@ -33,7 +33,7 @@ std::jthread ExitAfter(std::chrono::milliseconds patience, int exit_code) {
     std::unique_lock lock(mutex);
     std::condition_variable_any().wait_for(lock, stop, patience, [] { return false; });
     if (stop.stop_requested()) return;
-    log::Critical(log::core_category(), "The console does not come to a stop; leaving it");
+    log::Critical(log::core_category(), "The console does not stop; leaving anyway");
     FlushLogAndExit(exit_code);
   });
 }

@@ -1,4 +1,4 @@
-// What stands behind ORVANE_CVAR: storage, registration and the text form of each type.
+// What ORVANE_CVAR makes: storage, registration and the text form of each type.
 #include "cvar_registry.h"
 #include "cvar_text.h"
 

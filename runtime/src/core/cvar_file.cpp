@@ -22,7 +22,7 @@ std::string FullKey(const std::string& prefix, const toml::key& key) {
   return prefix.empty() ? std::string(key.str()) : prefix + "_" + std::string(key.str());
 }
 
-// Calls function(full_key, value) for everything in the table, and in its tables, that is no table.
+// Calls function(full_key, value) for every value in the table and in the tables inside it.
 template <typename Function>
 void ForEachValue(const toml::table& table, const std::string& prefix, Function function) {
   for (const auto& [key, value] : table) {

@@ -24,7 +24,7 @@ size_t SkipString(std::string_view text, size_t start) {
       ++at;
     } else if (text.substr(at).starts_with(fence)) {
       if (fence != three) return at + 1;
-      // Up to two quotes of the content may stand right before the closing three.
+      // Up to two quotes of the content may come right before the closing three.
       const std::string_view quotes = text.substr(at, 5);
       return at + std::min(quotes.find_first_not_of(quote), quotes.size());
     }
@@ -93,7 +93,7 @@ TomlDocument ParseToml(std::string_view text) {
 }
 
 TomlDocument ReadTomlFile(const std::filesystem::path& path) {
-  std::error_code unreachable;  // which reading the file will tell of
+  std::error_code unreachable;  // which reading the file will report
   if (!std::filesystem::exists(path, unreachable) && !unreachable) return {};
   std::string error;
   const std::optional<std::string> text = ReadWholeFile(path, &error);

@@ -1,5 +1,5 @@
 // Where the program starts: configuration first, then the UI thread's context, then the title's
-// application, and all of it away again in the opposite order.
+// application, all of it torn down again in the opposite order.
 #include <objbase.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/cvar_sources.h>

@@ -5,7 +5,7 @@
 namespace orvane::filesystem {
 namespace {
 
-// Where the character behind this one begins.
+// Where the character after this one begins.
 size_t NextCharacter(std::string_view text, size_t at) {
   const auto is_continuation = [](char c) { return (c & 0xC0) == 0x80; };
   do {

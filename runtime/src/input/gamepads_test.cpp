@@ -78,7 +78,7 @@ TEST_P(GamepadsTest, ARandomScriptEqualsAModel) {
     if (!*port) {
       port = free;
       port->emplace();
-      // SDL's events tell of an axis only once it has moved.
+      // SDL reports an axis only once it has moved.
       for (const int16_t value : {20000, 0}) {
         for (int axis = 0; axis < 4; ++axis) (*port)->pad.Move(axis, value);
         Poll(port - ports.begin());

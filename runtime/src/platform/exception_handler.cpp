@@ -14,7 +14,7 @@ struct Slot {
   void* data;
   bool operator==(const Slot&) const = default;
 };
-Slot slots[ExceptionHandler::kMaxHandlers];  // the used ones stand first
+Slot slots[ExceptionHandler::kMaxHandlers];  // the used ones come first
 PVOID registration = nullptr;
 
 constexpr DWORD kThreadNameException = 0x406D1388;  // only ever meant for a debugger

@@ -13,7 +13,7 @@ void RemoveTrailing(std::string_view& path, std::string_view separator) {
   while (path.ends_with(separator)) path.remove_suffix(separator.size());
 }
 
-// Cuts the path behind the last separator that is left once trailing ones are gone.
+// Cuts the path after the last separator that is left once trailing ones are gone.
 std::string_view TakeName(std::string_view& path, std::string_view separator) {
   CountCodePoints(path);  // refuses malformed text
   RemoveTrailing(path, separator);

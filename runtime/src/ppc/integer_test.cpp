@@ -13,7 +13,7 @@ namespace {
 
 using namespace reference;  // NOLINT
 
-// The constants that stand in the instruction itself.
+// The constants that are part of the instruction itself.
 struct Fields {
   int shift, begin, end;
   int16_t immediate;
@@ -22,7 +22,7 @@ struct Fields {
 struct Machine {
   Register d, a, b;  // r3, r4, r5
   bool carry;
-  int order;  // what cr0 says of a compare
+  int order;  // what cr0 says about a compare
   Fields fields;
   std::optional<bool> overflow = {};
 };

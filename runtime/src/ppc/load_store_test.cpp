@@ -105,7 +105,7 @@ struct Case {
   []([[maybe_unused]] PPCContext& c, [[maybe_unused]] Memory& m, [[maybe_unused]] uint32_t ea) { \
     __VA_ARGS__;                                                                                 \
   }
-// The address is r4 + r5, the value stands in r3, f3 or v3.
+// The address is r4 + r5, the value is in r3, f3 or v3.
 const Case kCases[] = {
     {__LINE__, "lbz", RUN(c.r3 = lbz(base, c.r4 + c.r5)), MODEL(c.r3 = m[ea])},
     {__LINE__, "lhz", RUN(c.r3 = lhz(base, c.r4 + c.r5)), MODEL(c.r3 = Unsigned(m.Read<2>(ea)))},

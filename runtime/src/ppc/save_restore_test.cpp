@@ -6,7 +6,7 @@
 namespace orvane::ppc {
 namespace {
 
-// A guest stack whose pointer stands at its end, and registers that all differ.
+// A guest stack whose pointer is at its end, and registers that all differ.
 class SaveAndRestore : public testing::Test {
  protected:
   static constexpr uint32_t kStackPointer = 0x70001000;

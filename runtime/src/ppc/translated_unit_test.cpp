@@ -1,4 +1,4 @@
-// A guest function as a translation writes it, in a unit that sees all of the C library besides.
+// A guest function as a translation writes it, in a unit that sees all of the C library too.
 #include <gtest/gtest.h>
 #include <math.h>
 #include <orvane/ppc/instructions.h>

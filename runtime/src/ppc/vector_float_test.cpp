@@ -127,7 +127,7 @@ TEST(VectorFloat, EqualsTheReferenceInEveryRoundingMode) {
                        before.v6.Get<uint32_t>(element), immediate});
         expected.v3.Set(element, value);
       }
-      // Which NaN it is, is the host's choice. Compares give all ones, which is none.
+      // Which NaN it is, is the host's choice. Compares give all ones, which does not count as one.
       for (int element = 0; element < 4; ++element) {
         const uint32_t value = expected.v3.Get<uint32_t>(element);
         if (value != ~0u && std::isnan(std::bit_cast<float>(value)) &&

@@ -18,7 +18,7 @@ struct SaveUnlockData {
   std::string_view unlock_table;
 };
 
-// Returns the text for the status line. Unless that tells of success, the save is as it was.
+// Returns the text for the status line. Unless that reports success, the save is as it was.
 std::u16string_view RunSaveUnlock(const std::filesystem::path& program_folder,
                                   const SaveUnlockData& data);
 // The same without the look at whether the game is running.

@@ -57,7 +57,7 @@ class AddressSpace {
     size_t count = 0;
   };
 
-  // These want the lock held.
+  // These need the lock held.
   Region* FindRegion(uintptr_t address);
   // No region when the range does not lie within one.
   Pages FindPages(uintptr_t address, size_t size);

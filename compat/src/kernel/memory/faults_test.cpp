@@ -19,7 +19,7 @@ namespace {
 
 constexpr size_t kPage = 4096;
 
-// Handlers are plain functions, so the test's own stands here while it runs.
+// Handlers are plain functions, so the test's own is kept here while it runs.
 std::function<LONG(EXCEPTION_POINTERS*)> on_exception;
 LONG CallTest(EXCEPTION_POINTERS* pointers) {
   return on_exception(pointers);

@@ -38,7 +38,7 @@ int HostAccess(PageState state);
 
 class Region {
  public:
-  // The pages stand there already, without access and not committed. Private memory has no mapping.
+  // The pages are there already, without access and not committed. Private memory has no mapping.
   Region(uintptr_t base, size_t size, DWORD protect, std::shared_ptr<FileMapping> mapping = nullptr,
          uint64_t mapping_offset = 0);
 

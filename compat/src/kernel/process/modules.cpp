@@ -47,7 +47,7 @@ HMODULE HandleOf(const void* module) {
   return reinterpret_cast<HMODULE>(const_cast<void*>(module));
 }
 
-// Both look-ups want the lock held.
+// Both look-ups need the lock held.
 const BuiltInModule* FindBuiltIn(HMODULE handle) {
   const auto& all = modules().built_in;
   const auto found = std::ranges::find(all, handle, HandleOf);

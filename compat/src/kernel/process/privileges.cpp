@@ -15,7 +15,7 @@ constexpr LUID kIncreaseBasePriority{.LowPart = 14};
 
 }  // namespace
 
-// Only the own process is ever asked about.
+// Nobody asks about other processes.
 BOOL OpenProcessToken(HANDLE, DWORD, HANDLE* token) {
   *token = compat::OpenHandle(std::make_shared<Token>());
   return TRUE;

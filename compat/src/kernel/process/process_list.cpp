@@ -22,7 +22,7 @@ class ProcessSnapshot : public KernelObject {
   size_t next = 0;
 };
 
-// The fields of /proc/N/stat behind the name, which may itself hold blanks and brackets.
+// The fields of /proc/N/stat after the name, which may itself hold blanks and brackets.
 struct Status {
   std::string name;
   char state = 0;

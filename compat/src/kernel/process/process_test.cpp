@@ -149,7 +149,7 @@ TEST(ProcessList, HoldsThisProgramUnderItsWindowsName) {
 }
 
 TEST(Privileges, AreNeverGranted) {
-  const HANDLE self = INVALID_HANDLE_VALUE;  // the pseudo-handle of the own process
+  const HANDLE self = INVALID_HANDLE_VALUE;  // the pseudo-handle of this process
   HANDLE token = nullptr;
   ASSERT_TRUE(OpenProcessToken(self, TOKEN_ADJUST_PRIVILEGES, &token));
   TOKEN_PRIVILEGES wanted{.PrivilegeCount = 1};

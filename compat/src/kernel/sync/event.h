@@ -13,7 +13,7 @@ class Event final : public Waitable {
 
   void Set();
   void Reset();
-  void Pulse();  // releases who waits now
+  void Pulse();  // releases those waiting now
 
   EVENT_BASIC_INFORMATION Query() const;
 

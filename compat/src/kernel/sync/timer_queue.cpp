@@ -28,7 +28,7 @@ class QueueTimer final : public KernelObject, public std::enable_shared_from_thi
   bool Stop(std::shared_ptr<Event> over) {
     timer_.Cancel();
     // The timer's call may be on its way. Calls of one thread run one after the other, so the
-    // object is in use no more when this one does.
+    // object is no longer in use when this one runs.
     QueueUserAPC(
         [](ULONG_PTR last) { delete reinterpret_cast<std::shared_ptr<QueueTimer>*>(last); },
         QueueThread(),

@@ -61,7 +61,7 @@ class Waitable : public KernelObject {
 
 enum class WaitFor { kAny, kAll };
 
-// A place to sleep at for waits that news from the host may end as well, such as of sockets.
+// A place to sleep for waits that news from the host, as from sockets, may end as well.
 class HostSleep {
  public:
   // Until Wake; false at the deadline and when there is news. May return true early.

@@ -29,7 +29,7 @@ constexpr uint64_t kMillisecond = 1'000'000;
 // Short, since code that is mostly in a library of the host is rarely caught outside of it.
 constexpr uint64_t kLongestInterval = 4 * kMillisecond;
 
-// A waiter that is woken at once saves the way through the system.
+// A waiter that is woken at once saves a trip through the system.
 constexpr int kSpinsBeforeSleep = 50;
 
 // Whether the thread sleeps in the system just now.
@@ -41,7 +41,7 @@ bool IsBlocked(DWORD thread) {
   const ssize_t size = read(file, text, sizeof text);
   close(file);
   const std::string_view stat(text, static_cast<size_t>(std::max<ssize_t>(size, 0)));
-  const size_t name_end = stat.rfind(')');  // the state follows behind a blank
+  const size_t name_end = stat.rfind(')');  // the state follows after a blank
   return name_end < stat.size() - 2 && stat[name_end + 2] != 'R';
 }
 

@@ -7,7 +7,7 @@
 //                     OnFinalizePaths, which may put off the rest
 //                     ConstructRuntime: the runtime with the game loaded into it
 //                     LaunchModule, which starts the game from the message loop
-//   OnDestroy         all of it away again
+//   OnDestroy         tears it all down again
 #pragma once
 
 #include <orvane/core/log_capture_sink.h>

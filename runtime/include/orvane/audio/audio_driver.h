@@ -31,7 +31,7 @@ class AudioDriver {
   virtual ~AudioDriver() = default;
 
   // Copies it. Called with the global critical region held. As it plays, the driver releases the
-  // client's semaphore, each time for another frame.
+  // client's semaphore, each time to ask for another frame.
   virtual void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) = 0;
 };
 

@@ -69,8 +69,8 @@ class AudioSystem : public system::IAudioSystem {
   std::array<std::unique_ptr<thread::Semaphore>, kMaximumClientCount> semaphores_;
   // These two are guarded by the global critical region.
   std::array<Client, kMaximumClientCount> clients_;
-  // Guest addresses of the words that callbacks get. They stay until the shutdown: a client may go
-  // while it is called.
+  // Guest addresses of the words that callbacks get. They stay until the shutdown: a client may be
+  // removed during its callback.
   std::array<uint32_t, kMaximumClientCount> wrapped_arguments_{};
 
   std::atomic<bool> is_running_ = false;

@@ -40,8 +40,8 @@ class BitStream {
     return value;
   }
 
-  // Each bit keeps its place within its byte; those before and behind them there become 0. Gives
-  // the number of bits before them.
+  // Each bit keeps its place within its byte; those before and after them there become 0. Gives the
+  // number of bits before them.
   uint32_t Copy(uint8_t* destination, uint64_t count) {
     const auto lead = static_cast<uint32_t>(offset_ % 8);
     count = std::min(count, BitsRemaining());

@@ -1,4 +1,4 @@
-// Declares a configuration variable that another file defines (see cvar.h), for who only reads it:
+// Declares a configuration variable that another file defines (see cvar.h), for its readers:
 //
 //   ORVANE_CVAR_DECLARE(int32_t, log_max_files);
 //

@@ -35,7 +35,7 @@ class FileReplacement {
   const std::string& error() const { return error_; }
 
   void Write(std::string_view bytes);
-  // False when any of it could not be written. Only for who wants to know before Commit.
+  // False when any of it could not be written. Only for callers who want to know before Commit.
   [[nodiscard]] bool Flush();
   // For an old file that nobody could read, which may still be worth something to its owner. Call
   // it between Write and Commit: moves the file to its name with the suffix added, and a number

@@ -17,7 +17,7 @@ struct TomlDocument {
   enum class State {
     kRead,
     kMissing,
-    kUnreadable,  // something is there, or may be, but its bytes cannot be had
+    kUnreadable,  // something is there, or may be, but its bytes cannot be read
     kInvalid,     // not TOML, or nested beyond reason
   };
 

@@ -65,7 +65,7 @@ inline constexpr X_RESULT X_ERROR_NO_SUCH_USER = 1317;
 inline constexpr X_RESULT X_ERROR_FUNCTION_FAILED = 1627;
 inline constexpr X_RESULT X_ERROR_EMPTY = 4306;
 
-// The same result as the calls give it whose results are HRESULTs.
+// The same result as calls that return an HRESULT give it.
 constexpr X_RESULT HResultOf(X_RESULT result) {
   return result == X_ERROR_SUCCESS ? result : 0x80070000 | result;
 }

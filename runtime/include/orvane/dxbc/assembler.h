@@ -312,8 +312,8 @@ class Assembler {
   void OpDclOutput(const Dest& output);
   void OpDclOutputSIV(const Dest& output, SystemValue name);
 
-  // Other declarations. Those with a result return where the count stands in the code, so that it
-  // can be changed later.
+  // Other declarations. Those with a result return where the count is in the code, so that it can
+  // be changed later.
   size_t OpDclTemps(uint32_t count);
   void OpDclIndexableTemp(uint32_t index, uint32_t count, uint32_t components);
   void OpDclGlobalFlags(uint32_t flags) {

@@ -64,7 +64,7 @@ struct SignatureElement {
 
 inline constexpr uint32_t kNoRegister = 0xFFFFFFFF;
 
-// The names stand behind the elements, each once.
+// The names follow the elements, each once.
 void WriteSignature(std::vector<uint32_t>& words, std::span<const SignatureElement> elements,
                     bool has_streams = false);
 

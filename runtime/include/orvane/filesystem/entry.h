@@ -62,7 +62,7 @@ class Entry {
 
   // The name is exact, or else differs in the case of ASCII letters only.
   Entry* GetChild(std::string_view name);
-  // The next child from the index on whose name matches; the index moves behind it. An index
+  // The next child, from the index on, whose name matches; the index moves past it. An index
   // stays good while children come, go and are renamed.
   Entry* IterateChildren(const WildcardEngine& engine, uint64_t* in_out_index);
   // Nothing of that name may be there.

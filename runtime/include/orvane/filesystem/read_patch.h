@@ -31,7 +31,7 @@ struct ReadPatchSet {
 bool RegisterReadPatchSet(const std::filesystem::path& path, std::string_view label,
                           std::vector<ReadPatchRange> ranges);
 
-// Under which name the registry knows the file. Looks at the host's file system.
+// The name by which the registry knows the file. Looks at the host's file system.
 std::string ReadPatchKey(const std::filesystem::path& path);
 // Null for a file without patches.
 std::shared_ptr<ReadPatchSet> FindReadPatchSet(const std::string& key);

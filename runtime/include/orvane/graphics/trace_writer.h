@@ -53,7 +53,7 @@ class TraceWriter {
                    const void* host_data);
   template <typename Record>
   void Write(const Record& record);
-  // The record says how the data behind it is encoded.
+  // The record says how the data after it is encoded.
   template <typename Record>
   void WriteWithData(Record record, std::span<const uint8_t> data, bool is_compressed = true);
 

@@ -1,4 +1,4 @@
-// The console's controllers: the drivers in their order, and the title's filters behind them. The
+// The console's controllers: the drivers in their order, and the title's filters after them. The
 // runtime owns it. The four queries come from the game's threads, several at once.
 #pragma once
 

@@ -1,5 +1,5 @@
-// How the console's libraries are written: an export is an ordinary function named after it, and a
-// line behind it that lets games call it.
+// How the console's libraries are written: an export is an ordinary function named after it,
+// followed by a line that lets games call it.
 //
 //   namespace orvane::kernel::xam {
 //   u32 XamUserGetName_entry(u32 user_index, mapped_string buffer, u32 buffer_size) { ... }
@@ -8,8 +8,8 @@
 //
 // Arguments are u32 or narrower, u64 or a MappedPtr. A result reaches the game in 64 bits: unsigned
 // types with zeros above them, signed ones with their sign. Without a result the register keeps the
-// first argument. An export that no signature describes, as those that format text, is written as
-// its host function: extern "C" void __imp__DbgPrint(PPCContext& ctx, uint8_t* base).
+// first argument. An export that no signature describes, such as those that format text, is written
+// as its host function: extern "C" void __imp__DbgPrint(PPCContext& ctx, uint8_t* base).
 //
 // Every export also has a row in runtime/src/kernel/exports.tsv, which gives it its ordinal. The
 // row's kind says what the build makes of it:

@@ -1,6 +1,6 @@
 // Exports without an implementation: they log their name and return, and the game takes its own
-// first argument for the result. Which there are is in the list of exports; export files define
-// theirs in one line, as XAM_USER_STUBS.
+// first argument for the result. The list of exports names them; export files define theirs in one
+// line, such as XAM_USER_STUBS.
 #pragma once
 
 #include <compat/thread_control.h>

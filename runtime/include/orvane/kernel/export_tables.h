@@ -1,4 +1,4 @@
-// The export tables of the console's libraries: which name stands behind an ordinal.
+// The export tables of the console's libraries: which name an ordinal stands for.
 #pragma once
 
 #include <orvane/system/export_resolver.h>

@@ -77,7 +77,7 @@ constexpr void ForEachBitWord(BitRun run, Function function) {
   function(last / 64, mask & ~uint64_t{0} >> (63 - last % 64));
 }
 
-// 24 bits, signed, 8 of them behind the point; rounds to nearest, ties to even, and saturates.
+// 24 bits, signed, 8 of them after the point; rounds to nearest, ties to even, and saturates.
 constexpr int32_t FloatToFixed15_8(float value) {
   constexpr float kSmallest = 0x1p-9f;
   if (!(value >= kSmallest || value <= -kSmallest)) return 0;  // NaN too

@@ -44,7 +44,7 @@ class ByteStream {
     Write(&value, sizeof value);
   }
 
-  // Texts stand behind the number of their units.
+  // Texts follow the number of their units.
   template <typename T>
   requires std::same_as<T, std::string> || std::same_as<T, std::u16string> T Read() {
     using Unit = typename T::value_type;

@@ -39,7 +39,7 @@ class Clock {
   // Sets the base so that the guest's system time is the host's now.
   static void SynchronizeGuestSystemTime();
 
-  // Guest timeouts in host time. Without a limit they stay so.
+  // Guest timeouts in host time. One without a limit stays without.
   static uint32_t ScaleGuestMillis(uint32_t milliseconds);
   // Whole seconds may remain in the microseconds.
   static void ScaleGuestTimeval(int32_t* seconds, int32_t* microseconds);

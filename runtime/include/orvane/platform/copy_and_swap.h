@@ -1,5 +1,5 @@
 // Copies between the guest's byte order and the host's. Counts are of elements, not bytes. The
-// destination may be the source itself, but may not overlap it otherwise. Aligned forms want both
+// destination may be the source itself, but may not overlap it otherwise. Aligned forms need both
 // pointers at multiples of 16.
 #pragma once
 

@@ -1,5 +1,5 @@
 // Lets threads wait until another one has done its part. One Signal releases all who wait, or the
-// first who comes later; after the last has left, the fence can be used again.
+// first that comes later; after the last has left, the fence can be used again.
 #pragma once
 
 #include <orvane/platform/event.h>

@@ -20,7 +20,7 @@ std::filesystem::path GetExecutableFolder();
 // The user's documents.
 std::filesystem::path GetUserFolder();
 
-// The functions here ignore case, and those of std::filesystem may not: they get this. The names
+// The functions here ignore case, and those of std::filesystem may not: pass them this. The names
 // from the first that does not exist stay as they are.
 std::filesystem::path SpellAsOnDisk(const std::filesystem::path& path);
 // Whether a link on the path, which begins with the folder's, leads out of the folder, or nowhere.

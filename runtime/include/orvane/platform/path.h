@@ -25,7 +25,7 @@ std::string FixPathSeparators(std::string_view path, char32_t separator);
 // The last component; "a/b/" gives "b".
 std::string FindNameFromPath(std::string_view path, char32_t separator);
 std::string FindNameWithoutExtension(std::string_view path, char32_t separator);
-// What stands before the last component. A device keeps its separator: "game:/x" gives "game:/".
+// What comes before the last component. A device keeps its separator: "game:/x" gives "game:/".
 std::string FindBasePathFromPath(std::string_view path, char32_t separator);
 
 // Resolves "." and "..", which never climb out of a device.

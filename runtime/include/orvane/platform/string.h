@@ -1,6 +1,6 @@
 // UTF-8 text: conversion, comparison and search by code points. Folding case touches the letters A
-// to Z only. Malformed text raises an exception of the UTF-8 library (utf8::exception), wherever
-// in the text it stands.
+// to Z only. Malformed text raises an exception of the UTF-8 library (utf8::exception), wherever in
+// the text it is.
 #pragma once
 
 #include <concepts>

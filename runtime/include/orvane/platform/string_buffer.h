@@ -1,4 +1,4 @@
-// Text that is built up piece by piece, as for disassembly. There is always a NUL behind it.
+// Text that is built up piece by piece, as for disassembly. There is always a NUL after it.
 #pragma once
 
 #include <cstdarg>

@@ -1,5 +1,5 @@
 // What a thread can wait for: events, semaphores, mutants, timers and threads. The kernel objects
-// of the console stand on these. Any thread may use any of them.
+// of the console are built on these. Any thread may use any of them.
 #pragma once
 
 #include <cstddef>

@@ -26,7 +26,7 @@ inline bool bdnz(PPCContext& ctx) { return uint32_t(--ctx.ctr) != 0; }
 // eight bytes per instruction, hold host pointers in host order; 0 where no function begins.
 struct FunctionTable {
   uint32_t code_base;
-  uint32_t code_span;  // with the 0x10000 bytes behind the code that stand for host functions
+  uint32_t code_span;  // with the 0x10000 bytes after the code that stand for host functions
   uint32_t address;
 };
 

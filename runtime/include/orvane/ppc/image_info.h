@@ -19,7 +19,7 @@ struct PPCImageInfo {
   uint32_t code_base = 0;
   uint32_t code_size = 0;
   uint32_t image_base = 0;
-  uint32_t image_size = 0;               // the guest function table follows directly behind
+  uint32_t image_size = 0;               // the guest function table follows directly
   FuncMapping* func_mappings = nullptr;  // ascending, ended by guest address 0
   bool use_crt_heap = false;             // set up the heap of the game's C run-time library
   void (*post_setup_hook)(orvane::system::KernelState*) = nullptr;  // before the game is loaded

@@ -10,7 +10,7 @@
 //   vmaddfp v1,v2,v3,v4     ctx.v1 = vmaddfp(ctx.v2, ctx.v3, ctx.v4);
 //
 // What C++ says with one operator has no function (add, subf, neg, mulld, and, nor, mr, fadd ...),
-// and an immediate simply stands in a register's place (cmplwi above, addic, subfic, srawi ...).
+// and an immediate simply takes a register's place (cmplwi above, addic, subfic, srawi ...).
 //
 // A host thread may be ended in the middle of an instruction. So nothing here is noexcept or has a
 // local variable with a destructor, and translated units must keep to that too.

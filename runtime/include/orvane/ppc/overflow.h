@@ -1,6 +1,6 @@
-// Integer arithmetic that also tells of an overflow: the instructions with an o at the end. Like
-// the carry it is that of the low word, unless the instruction is for doublewords. xer.so remembers
-// it until the guest clears it, and integer compares copy that.
+// Integer arithmetic that also reports an overflow: the instructions with an o at the end. Like the
+// carry it is that of the low word, unless the instruction is for doublewords. xer.so remembers it
+// until the guest clears it, and integer compares copy that.
 #pragma once
 
 #include <orvane/ppc/integer.h>

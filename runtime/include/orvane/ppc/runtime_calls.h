@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-// A trap instruction whose condition holds. Returns, and the guest goes on behind the trap.
+// A trap instruction whose condition holds. Returns, and the guest goes on after the trap.
 void ppc_trap(PPCContext& ctx, uint8_t* base, uint16_t type);
 
 namespace orvane::runtime {

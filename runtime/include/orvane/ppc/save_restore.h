@@ -13,7 +13,7 @@
 
 namespace orvane::ppc {
 
-// r31 lies highest. Above it stands the caller's return address, which the prologue has in r12.
+// r31 lies highest. Above it is the caller's return address, which the prologue has in r12.
 template <int kFirst>
 void SaveGprs(PPCContext& ctx, uint8_t* base) {
   for (int i = kFirst; i <= 31; ++i) std_(base, ctx.r(i), ctx.r1 - 8 * (33 - i));

@@ -45,7 +45,7 @@ inline double fsqrts(double b) { return frsp(std::sqrt(b)); }
 inline double fres(double b) { return frsp(1.0 / b); }
 inline double frsqrte(double b) { return 1.0 / std::sqrt(b); }
 
-// a * c + b and its relatives. The negative forms turn the sign after all rounding.
+// a * c + b and its relatives. The negative forms flip the sign after all rounding.
 inline double fmadd(double a, double c, double b) { return std::fma(a, c, b); }
 inline double fmsub(double a, double c, double b) { return std::fma(a, c, -b); }
 inline double fnmadd(double a, double c, double b) { return -fmadd(a, c, b); }

@@ -64,7 +64,7 @@ inline Vector vexptefp(Vector b) {
   return _mm_andnot_ps(too_small, _mm_blendv_ps(result, _mm_set1_ps(INFINITY), too_large));
 }
 
-// Conversions scale by a power of two, `bits` being the binary digits behind the point.
+// Conversions scale by a power of two, `bits` being the binary digits after the point.
 inline __m128 PowerOfTwo(int exponent) {
   return _mm_castsi128_ps(_mm_set1_epi32((127 + exponent) << 23));
 }

@@ -33,7 +33,7 @@ inline Vector vpkd3d128_float16_4(Vector b) {
   return d;
 }
 
-// Packed data stands at the right end of b.
+// Packed data is at the right end of b.
 inline Vector vupkd3d128_float16_4(Vector b) {
   const __m128i half = _mm_cvtepu16_epi32(b);
   const __m128i sign = _mm_slli_epi32(_mm_and_si128(half, _mm_set1_epi32(0x8000)), 16);

@@ -33,10 +33,10 @@ inline Vector vsubuhs(Vector a, Vector b) { return _mm_subs_epu16(a, b); }
 inline Vector vsubsbs(Vector a, Vector b) { return _mm_subs_epi8(a, b); }
 inline Vector vsubshs(Vector a, Vector b) { return _mm_subs_epi16(a, b); }
 
-// The host saturates no words.
+// The host has no saturating instructions for words.
 inline Vector vadduws(Vector a, Vector b) { return _mm_add_epi32(a, _mm_min_epu32(b, Not(a))); }
 inline Vector vsubuws(Vector a, Vector b) { return _mm_sub_epi32(_mm_max_epu32(a, b), b); }
-// `overflow` is negative where the result has turned its sign; the true one is that of a.
+// `overflow` is negative where the result has flipped its sign; the true one is that of a.
 inline Vector LimitOverflow(Vector result, Vector a, Vector overflow) {
   const __m128i limit = _mm_xor_si128(_mm_srai_epi32(a, 31), _mm_set1_epi32(0x7FFFFFFF));
   return _mm_blendv_ps(result, _mm_castsi128_ps(limit), overflow);

@@ -30,7 +30,7 @@ inline Vector vslo(Vector a, Vector b) {
 }
 inline Vector vsro(Vector a, Vector b) {
   const int bytes = b.Get<uint8_t>(15) >> 3 & 15;
-  // From 0x80 up the shuffle gives zero, which these reach just behind the last byte.
+  // From 0x80 up the shuffle gives zero, which these reach just past the last byte.
   const __m128i host_lane =
       _mm_setr_epi8(112, 113, 114, 115, 116, 117, 118, 119, 120, 121, 122, 123, 124, 125, 126, 127);
   return _mm_shuffle_epi8(a, _mm_add_epi8(host_lane, _mm_set1_epi8(bytes)));

@@ -43,7 +43,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   memory::Memory* memory() const { return memory_; }
   ExportResolver* export_resolver() const { return export_resolver_; }
 
-  // Reserves a module's address ranges and creates its function table behind the image.
+  // Reserves a module's address ranges and creates its function table after the image.
   bool InitializeFunctionTable(uint32_t code_base, uint32_t code_size, uint32_t image_base,
                                uint32_t image_size, bool is_entrypoint);
   bool SetFunction(uint32_t guest_address, PPCFunc* function) override;
@@ -77,7 +77,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
     uint32_t thunk_end;
 
     uint32_t code_end() const { return code_base + code_size; }
-    // The module's function table lies behind its image.
+    // The module's function table lies after its image.
     uint32_t table_end() const { return image_base + image_size + (thunk_end - code_base) * 2; }
   };
   struct ModuleInfo {

@@ -128,7 +128,7 @@ class BaseHeap {
   virtual bool Decommit(uint32_t address, uint32_t size);
   // The region that was allocated there, without the pages that a later one took for itself.
   virtual bool Release(uint32_t base_address, uint32_t* out_region_size = nullptr);
-  // Gives the host back what it may take, at the very end.
+  // Gives memory back to the host, at the very end.
   virtual void ReleaseAll();
 
   // Pages of one region only, all committed.
@@ -142,7 +142,7 @@ class BaseHeap {
   bool QueryBaseAndSize(uint32_t* in_out_address, uint32_t* out_size);
   // What all of start..end (inclusive) allows: read-write, read-only or no access.
   PageAccess QueryRangeAccess(uint32_t start, uint32_t end);
-  // The same for guest code, which also reaches what other heaps have put behind these addresses.
+  // The same for guest code, which also reaches what other heaps have mapped at these addresses.
   virtual PageAccess QueryGuestAccess(uint32_t start, uint32_t end) {
     return QueryRangeAccess(start, end);
   }
@@ -176,12 +176,12 @@ class BaseHeap {
                  uint64_t alignment, MemoryAllocation type, MemoryProtect protect, bool top_down,
                  uint32_t* out_address);
 
-  // These want the heap's mutex held.
+  // These need the heap's mutex held.
   uint32_t CountFree(Pages pages) const;
   // Whether the page was given to the region that was allocated at that page.
   bool Belongs(uint32_t page, uint32_t region) const;
-  // From there to the last page that it still has, none when it has lost all. Other regions may
-  // have taken any of the pages, the first one included.
+  // The pages from there to the last one that it still has; none when it has lost all. Other
+  // regions may have taken any of the pages, the first one included.
   Pages RegionAt(uint32_t first_page) const;
   // Whatever region these belong to.
   virtual void Free(Pages pages);

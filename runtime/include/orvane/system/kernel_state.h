@@ -115,7 +115,7 @@ class KernelState {
   void RegisterTitleTerminateNotification(uint32_t routine, uint32_t priority);
   void RemoveTitleTerminateNotification(uint32_t routine);
   // Ends every guest thread. On a guest thread it does not return. Threads that hang in the host,
-  // say on a dead network drive, are left behind when the patience is over, and the log names them.
+  // say on a dead network drive, are left behind when the time is up, and the log names them.
   void TerminateTitle(uint32_t patience_milliseconds = 10'000);
 
   // The record stays where it is until it is removed.

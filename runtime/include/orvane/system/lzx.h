@@ -6,7 +6,7 @@
 
 namespace orvane::runtime {
 
-// Fills the output exactly. The reference stands in the window before the data, for deltas against
+// Fills the output exactly. The reference comes before the data in the window, for deltas against
 // an earlier version; it may lie in the output itself. Returns 0, 1 when no decoder takes the
 // window size (a power of two from 2^15 to 2^21) or the reference, or the decoder's error code.
 int DecompressLzx(std::span<const uint8_t> input, std::span<uint8_t> output, uint32_t window_size,

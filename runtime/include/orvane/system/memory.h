@@ -114,7 +114,7 @@ class Memory {
   bool AllocateImageStartBlock();
   void ReleaseImageStartBlock();
 
-  // Tables of host functions behind the images, one slot of 8 bytes for each 4 bytes of code.
+  // Tables of host functions after the images, one slot of 8 bytes for each 4 bytes of code.
   bool InitializeFunctionTable(uint32_t code_base, uint32_t code_size, uint32_t image_base,
                                uint32_t image_size);
   bool DestroyFunctionTable(uint32_t code_base);

@@ -78,7 +78,7 @@ class ObjectTable {
     uint32_t generation;
   };
 
-  // These want the global critical region.
+  // These need the global critical region held.
   Slot* LookupSlot(X_HANDLE handle);
   X_STATUS ScanForFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);

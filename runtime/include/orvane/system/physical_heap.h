@@ -72,15 +72,15 @@ class PhysicalHeap : public BaseHeap {
     return membase_ + heap_base_ + size_t{host_page} * system_page_size_;
   }
 
-  // The parent's pages behind these.
+  // The parent's pages that these show.
   Pages ParentsOf(Pages pages) const;
   void Free(Pages pages) override;
   void FreeInParent(Pages pages);
   bool IsTakenElsewhere(uint32_t address, uint64_t size) const;
   bool Pin(uint32_t address, uint32_t size, MemoryAllocation type, MemoryProtect protect);
 
-  // The guest may write there from now on. Who keeps a copy has to know, watched or not: pages that
-  // it could not write were never watched.
+  // The guest may write there from now on. Whoever keeps a copy has to know, watched or not: pages
+  // that it could not write were never watched.
   void ReportWritable(Pages pages);
 
   bool MayGuestWrite(uint32_t host_page) const;

@@ -30,7 +30,7 @@ class RegisterWindow {
     return is_mapped;
   }
 
-  // Returns when no access has the device any more.
+  // Returns when no access uses the device any more.
   static void Close(Device& device) {
     Device* expected = &device;
     if (!device_.compare_exchange_strong(expected, nullptr)) return;

@@ -1,6 +1,6 @@
-// Where others call the host functions that stand for a module's exports. Translated code finds
-// quickly only what lies in its own module, so each calling module gets guest addresses of its own,
-// one for each function. Any thread may ask.
+// The addresses at which others call the host functions that stand for a module's exports.
+// Translated code finds quickly only what lies in its own module, so each calling module gets guest
+// addresses of its own, one for each function. Any thread may ask.
 #pragma once
 
 #include <orvane/system/function_dispatcher.h>

@@ -35,7 +35,7 @@ class XEnumerator : public XObject {
                       uint32_t close_message, uint32_t flags) {
     return Initialize(user_index, app_id, open_message, close_message, flags, 0, nullptr);
   }
-  // With room for the caller's own data behind the guest record.
+  // With room for the caller's own data after the guest record.
   X_STATUS Initialize(uint32_t user_index, uint32_t app_id, uint32_t open_message,
                       uint32_t close_message, uint32_t flags, uint32_t extra_size,
                       void** out_extra_buffer);

@@ -48,13 +48,13 @@ class XFile final : public XObject {
                  bool synchronous = false);
   ~XFile() override;
 
-  // Null when the file was gone as the object was restored.
+  // Null when the file was gone by the time the object was restored.
   filesystem::File* file() const { return file_; }
   bool is_synchronous() const { return is_synchronous_; }
   uint64_t position();
   void set_position(uint64_t position);
 
-  // Transfers move the position behind what they moved, wherever they began.
+  // Transfers leave the position after the last byte that they moved, wherever they began.
   X_STATUS Read(uint32_t buffer, uint32_t length, uint64_t byte_offset, uint32_t* out_bytes_read,
                 uint32_t apc_context, bool notify = true);
   // The segments are addresses of pages of 4 KiB, as big-endian words.
@@ -94,7 +94,7 @@ class XFile final : public XObject {
   // Nothing when the guest itself may not use all of the memory so.
   std::optional<HostBuffer> FindBuffer(uint32_t address, uint32_t length,
                                        memory::PageAccess access) const;
-  // These want the file's mutex held.
+  // These need the file's mutex held.
   uint64_t StartOf(uint64_t byte_offset) const;
   X_STATUS ReadAt(uint64_t start, uint32_t buffer, uint32_t length, uint32_t* out_bytes_read);
   X_STATUS ReadPages(uint64_t start, uint32_t segments, uint32_t length, uint32_t* out_bytes_read);

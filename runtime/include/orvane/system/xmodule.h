@@ -36,8 +36,8 @@ class XModule : public XObject {
   // Whether the name is the module's name, its path or the path's last part, in any case.
   bool Matches(std::string_view name) const;
 
-  // Guest addresses; 0 when there is no such export. The caller is who asks in the guest, 0 for
-  // nobody.
+  // Guest addresses; 0 when there is no such export. `caller_address` is where the guest asks from,
+  // 0 for nowhere.
   virtual uint32_t GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) = 0;
   virtual uint32_t GetProcAddressByName(std::string_view name) = 0;
   virtual X_STATUS FindResource(std::string_view name, uint32_t* out_address, uint32_t* out_size);

@@ -166,7 +166,7 @@ class XObject {
   static X_STATUS EndWait(thread::WaitResult result, std::span<XObject* const> satisfied,
                           size_t index = 0);
 
-  // These want the global critical region.
+  // These need the global critical region held.
   void AddHandle(X_HANDLE handle);
   void RemoveHandle(X_HANDLE handle);
   bool Mirrors(const X_DISPATCHER_HEADER* record) const;

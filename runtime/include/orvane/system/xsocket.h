@@ -41,7 +41,7 @@ class XSocket final : public XObject {
   uint16_t bound_port() const { return bound_port_; }
 
   // Status results say whether the host's call succeeded, the others are its own results. The
-  // host's last socket error tells more. Numbers behind pointers are in the host's byte order.
+  // host's last socket error tells more. Pointed-to numbers are in the host's byte order.
   X_STATUS Initialize(int32_t af, int32_t type, int32_t proto);
   X_STATUS Close();
   X_STATUS SetOption(int32_t level, int32_t option, const void* value, int32_t length);

@@ -18,8 +18,8 @@ class GraphicsUploadBufferPool {
 
   // Once per submission or frame, before the requests.
   void Reclaim(uint64_t completed_submission) { pages_.Reclaim(completed_submission); }
-  // These two are for when the GPU has finished everything. Submissions are numbered anew; or all
-  // memory is given back.
+  // These two are for when the GPU has finished everything. One starts the submission numbers over,
+  // the other gives all memory back.
   void ChangeSubmissionTimeline() { pages_.ChangeSubmissionTimeline(); }
   void ClearCache();
 

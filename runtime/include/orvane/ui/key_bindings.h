@@ -11,7 +11,7 @@
 
 namespace orvane::ui {
 
-// The virtual-key code, 0 for what is no key's name. Case counts.
+// The virtual-key code, 0 for what is not a key's name. Case counts.
 uint16_t ParseKeyName(std::string_view name);
 // Empty when the key has no name.
 std::string KeyNameFromVirtualKey(uint16_t code);

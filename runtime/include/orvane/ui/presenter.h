@@ -62,7 +62,7 @@ class Presenter {
 
   // Bit n stands for surfaces of type n.
   virtual uint32_t GetSupportedSurfaceTypes() const = 0;
-  // A window that is not open has no surface. No window takes the presenter off the one it had.
+  // A window that is not open has no surface. Null takes the presenter off the window that it had.
   void SetWindowSurfaceFromUIThread(Window* window, Surface* surface);
   void OnSurfaceResizeFromUIThread();
   void OnSurfaceMonitorUpdateFromUIThread(bool old_monitor_potentially_disconnected);
@@ -80,7 +80,7 @@ class Presenter {
     kPresented,
     kPresentedSuboptimal,  // the connection no longer fits the surface well
     kNotPresented,
-    kConnectionOutdated,  // not presented; the UI thread must connect anew
+    kConnectionOutdated,  // not presented; the UI thread must connect again
     kDeviceRemoved,
     kDeviceReset,  // by this presenter's work
   };
@@ -127,7 +127,7 @@ class Presenter {
     kUnconnected,  // tried again at the surface's next event
     kUnusable,     // never tried again
     kPaintable,
-    kOutdated,  // to be connected anew before the next paint
+    kOutdated,  // to be connected again before the next paint
   };
   enum class Pacing { kPaced, kUnpaced };
 

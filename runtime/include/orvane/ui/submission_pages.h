@@ -27,7 +27,7 @@ class SubmissionPages {
       MoveFirst(submitted_, writable_);
     }
   }
-  // All submissions have completed, and numbers start anew.
+  // All submissions have completed, and numbers start over.
   void ChangeSubmissionTimeline() {
     Reclaim(UINT64_MAX);
     for (Entry& entry : writable_) entry.last_submission = 0;

@@ -8,8 +8,8 @@
 // A window may be closed and opened again. Title, icon, menu, fullscreen, capture, cursor,
 // listeners and presenter may be set at any time and outlast a closing.
 //
-// Whatever can reach a listener can end in the window's deletion. Who needs the window after such a
-// call asks a WindowDestructionReceiver first.
+// Whatever can reach a listener can end in the window's deletion. Code that needs the window after
+// such a call asks a WindowDestructionReceiver first.
 //
 // Logical pixels are those of a 96 DPI screen; physical ones are the screen's own.
 #pragma once

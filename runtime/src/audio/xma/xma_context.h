@@ -28,7 +28,7 @@ class XmaContext {
   void Allocate() { is_allocated_ = true; }
   void Release();
 
-  // Buys one pass.
+  // Asks for one pass.
   void Enable();
   void Disable();
   // Whether no pass runs. Unless it only polls, it waits for that.

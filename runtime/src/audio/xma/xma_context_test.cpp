@@ -160,7 +160,7 @@ TEST_F(XmaContextTest, AFrameMayBeSplitAtAnyBit) {
   }
 }
 
-// Only a header that counts its frames tells of one whose length is split.
+// Only a header that counts its frames reveals one whose length is split.
 TEST_F(XmaContextTest, AnUncountedFrameAtAPacketsEndIsItsLastOrPassedOver) {
   std::vector frames(mono_frames_.begin(), mono_frames_.begin() + 6);
   auto stream = Pack(frames, {16352 - frames[0].length() - frames[1].length() - 5});

@@ -20,8 +20,8 @@ namespace orvane::audio {
 
 class XmaFrameDecoder {
  public:
-  // The first byte of a one-frame packet: how many bits lie before and behind the frame in the
-  // rest.
+  // The first byte of a one-frame packet: how many bits the rest of the packet has before and after
+  // the frame.
   static constexpr uint8_t PacketHeader(uint32_t lead, uint32_t frame_bits) {
     return static_cast<uint8_t>(lead << 5 | (-(lead + frame_bits) & 7) << 2);
   }
@@ -32,7 +32,7 @@ class XmaFrameDecoder {
   XmaFrameDecoder(const XmaFrameDecoder&) = delete;
   XmaFrameDecoder& operator=(const XmaFrameDecoder&) = delete;
 
-  // Begins anew only when one of the two is another than last time.
+  // Starts over only when one of the two differs from last time.
   void PrepareDecoder(int sample_rate, int channel_count);
   // Whether there are 512 new samples in each channel.
   bool DecodePacket(std::span<const uint8_t> one_frame_packet);

@@ -1,5 +1,5 @@
-// The way of a stream through its two input buffers, frame by frame, for the time of one pass. It
-// has its own copy of how far the stream has come, which the caller puts back into the record.
+// Takes a stream through its two input buffers, frame by frame, for the time of one pass. It has
+// its own copy of how far the stream has come, which the caller puts back into the record.
 #pragma once
 
 #include <orvane/audio/xma/xma_context_data.h>

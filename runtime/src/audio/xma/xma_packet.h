@@ -1,6 +1,6 @@
 // XMA input: packets of 2,048 bytes, each a header and frames. A frame begins with its length, ends
-// with a bit that says whether another begins in the same packet, and may go on behind the header
-// of the stream's next packet. Positions count bits from the start of the packet.
+// with a bit that says whether another begins in the same packet, and may go on after the header of
+// the stream's next packet. Positions count bits from the start of the packet.
 #pragma once
 
 #include <cstdint>

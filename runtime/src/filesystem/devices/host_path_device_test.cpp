@@ -125,7 +125,7 @@ TEST(HostPathDevice, ShowsWhatChangesInAWritableFolder) {
 
   std::filesystem::remove(folder / "a");
   EXPECT_FALSE(first->ResolvePath("a"));
-  EXPECT_EQ(seen->absolute_path(), "\\Device\\Disc\\a");  // still there for who has it open
+  EXPECT_EQ(seen->absolute_path(), "\\Device\\Disc\\a");  // still there for whoever has it open
   EXPECT_EQ(Read(seen), "");
 }
 

@@ -37,7 +37,7 @@ bool IsBeyond(const std::filesystem::path& confined_to, const std::filesystem::p
          LeadsOutOf(confined_to, path);
 }
 
-// What both folders hold together; an empty path is no folder.
+// What both folders hold together; an empty path is not a folder.
 std::optional<std::vector<HostItem>> ListItems(const std::filesystem::path& host_folder,
                                                const std::filesystem::path& mods_folder,
                                                const std::filesystem::path& confined_to) {

@@ -197,7 +197,7 @@ TEST_F(BadPacketsTest, TheGpuOutlivesDamagedStreams) {
     arena().Reset();
     const auto mark = 0x600D0000 + static_cast<uint32_t>(round);
     if (round % 20 == 0) gpu_.processor().BeginTracing(folder.path());
-    // Most as indirect buffers, each with a good packet behind it; the last one in the ring itself.
+    // Most as indirect buffers, each with a good packet after it; the last one in the ring itself.
     Stream stream = NewStream();
     for (uint32_t i = 1; i < kStreamsInARound; ++i)
       stream.Call(NewStream().Raw(DamagedWords(false))).SwapPacket(mark, i, 0);

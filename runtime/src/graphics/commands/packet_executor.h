@@ -58,7 +58,7 @@ class CommandProcessor::PacketExecutor {
   bool IndirectBuffer(const Packet& packet);
   bool SetBins(const Packet& packet);
   bool InitializeMicroEngine(const Packet& packet);
-  // With the reader behind the header.
+  // With the reader past the header.
   void TracePacketStart(const RingBuffer& reader, uint32_t word_count);
   // The next words in one aligned piece, until the next call.
   const uint32_t* PeekWords(RingBuffer reader, uint32_t word_count);

@@ -22,7 +22,7 @@ class TraceCaptureTest : public GpuTest {
     return ReadTraceFile(folder_ / name);
   }
 
-  // Where submissions are cut and where packets lie is nothing that the model knows.
+  // The model does not know where submissions are cut and where packets lie.
   void ExpectTheModelsTrace(Records records) {
     ASSERT_GE(records.size(), 2u);
     EXPECT_EQ(records[0].type, TraceRecord::kRegisters);

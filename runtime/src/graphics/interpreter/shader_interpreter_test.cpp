@@ -335,8 +335,8 @@ TEST_F(ShaderInterpreterTest, VertexAddresses) {
     float expected;
   } kCases[] = {
       {__LINE__, 3, kWord, 7},  {__LINE__, 2.75f, kWord, 5}, {__LINE__, 2.75f, rounded, 7},
-      {__LINE__, 3, before, 3}, {__LINE__, 1, before, 0},  // In front of the buffer.
-      {__LINE__, 7, kWord, 15}, {__LINE__, 8, kWord, 0},   // Behind it.
+      {__LINE__, 3, before, 3}, {__LINE__, 1, before, 0},  // Before the buffer.
+      {__LINE__, 7, kWord, 15}, {__LINE__, 8, kWord, 0},   // Past it.
       {__LINE__, -1, kWord, 0}, {__LINE__, kNaN, kWord, 1},  {__LINE__, kInf, kWord, 0},
   };
   registers_.Set(reg::SHADER_CONSTANT_FETCH_00_0, kAddress);

@@ -27,7 +27,7 @@ class PrimitiveProcessorTest : public DrawTest {
     EXPECT_TRUE(processor_.Process(result));
     return result;
   }
-  // Whether the draw in the registers has to be converted anew.
+  // Whether the draw in the registers has to be converted again.
   bool Converts() {
     const size_t before = processor_.converted.size();
     Process();

@@ -14,7 +14,7 @@ constexpr std::string_view kFilters[] = {"point", "linear", "basemap", "keep"};
 constexpr std::string_view kAnisoFilters[] = {"disabled", "max1to1",  "max2to1", "max4to1",
                                               "max8to1",  "max16to1", "keep"};
 
-// As wide as what stands in front of an instruction that is not predicated.
+// As wide as what precedes an instruction that is not predicated.
 constexpr std::string_view kNotPredicated = "      ";
 
 std::string_view GetPredicatePrefix(bool is_predicated, bool condition) {

@@ -112,7 +112,7 @@ uint32_t Arena::Allocate(size_t size, uint32_t alignment) {
 }
 
 Texture Arena::Allocate(Texture texture) {
-  // Whole pages, so that a write to something else is none to the texture.
+  // Whole pages, so that no write to something else touches the texture.
   texture.address = Allocate(AlignUp(Layout(texture).size(), kPageSize), kPageSize);
   return texture;
 }

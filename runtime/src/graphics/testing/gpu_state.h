@@ -46,7 +46,7 @@ struct Target {
   xenos::MsaaSamples samples = xenos::MsaaSamples::k1X;
   DepthRenderTargetFormat depth_format = DepthRenderTargetFormat::kD24S8;
   uint32_t color_base = 0;
-  std::optional<uint32_t> depth_base;  // behind the colour
+  std::optional<uint32_t> depth_base;  // after the colour
 };
 
 // Output

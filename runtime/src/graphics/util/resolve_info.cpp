@@ -168,8 +168,8 @@ void DescribeDestMemory(const RegisterFile& registers, const Region& region, Res
   }
 
   const uint32_t size_log2 = tzcnt(format.bits_per_pixel / 8);
-  // Addresses have 32 bits. One that is far behind the memory must not wrap around into it, so it
-  // becomes a place just behind it, which is refused like any other there.
+  // Addresses have 32 bits. One that is far past the memory must not wrap around into it, so it
+  // becomes a place just past it, which is refused like any other there.
   if (base + EstimateLastRowOffset(dest, region, pitch, height, size_log2) > INT32_MAX) {
     info.copy_dest_base = info.copy_dest_extent_start = memory::Memory::kPhysicalSize;
     info.copy_dest_extent_length = 1u << size_log2;

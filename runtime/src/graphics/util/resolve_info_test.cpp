@@ -21,7 +21,7 @@ class ResolveInfoTest : public memory::GuestMemoryTest {
   static constexpr uint32_t kVertices = 0x10000;
   static constexpr Corners kScreen = {0, 0, 1280, 0, 1280, 720};
 
-  // Of a k_8_8_8_8 surface of 1280 pixels into the like, but for the writes.
+  // Of a k_8_8_8_8 surface of 1280 pixels into one like it, but for the writes.
   std::optional<ResolveInfo> Describe(Writes writes, const Corners& corners = kScreen,
                                       const ResolveOptions& options = {}) {
     writes.insert(writes.begin(), {{SHADER_CONSTANT_FETCH_00_0, 0xE0000000 | kVertices | 3},

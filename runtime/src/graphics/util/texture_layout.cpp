@@ -130,7 +130,7 @@ PackedMipOffset GetPackedMipOffset(uint32_t width, uint32_t height, uint32_t dep
   const bool is_wide = height_log2 < width_log2;
 
   // The first three levels lie side by side across the shorter axis, the others along the longer
-  // one, and the very smallest behind each other.
+  // one, and the very smallest after each other.
   constexpr uint32_t kLevelsAcross = 3;
   uint32_t across = 0, along = 0, z = 0;
   if (place < kLevelsAcross) {

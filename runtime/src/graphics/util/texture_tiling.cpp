@@ -13,7 +13,7 @@ uint32_t TilesPerRow(uint32_t pitch) {
   return (pitch + 31) >> 5;
 }
 
-// Of 16 blocks' height, always an even number.
+// Each is 16 blocks high; always an even number.
 uint32_t TileRowsPerSlice(uint32_t height) {
   return ((height + 31) >> 4) & ~1u;
 }

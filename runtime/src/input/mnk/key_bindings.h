@@ -1,4 +1,4 @@
-// Which keys press which controls of the pad. The variables are read anew each time.
+// Which keys press which controls of the pad. The variables are read again each time.
 #pragma once
 
 #include <orvane/input/input_records.h>
@@ -7,7 +7,7 @@
 
 namespace orvane::input::mnk {
 
-// In the log. Names are exact: "Space" is a key, "space" is none.
+// In the log. Names are exact: "Space" is a key, "space" is not.
 void WarnAboutUnknownKeys();
 
 // For the keys that are held, by virtual-key code. The right stick has no keys.

@@ -76,7 +76,7 @@ void Insert(ArenaHeader* arena, ArenaFragment* fragment) {
   arena->nonempty_bins |= uint64_t{1} << bin;
 }
 
-// Wants the size that the fragment had when it was inserted.
+// Needs the size that the fragment had when it was inserted.
 void Remove(ArenaHeader* arena, ArenaFragment* fragment) {
   const int bin = BinOf(SizeOf(arena, fragment));
   if (fragment->next_free) fragment->next_free->previous_free = fragment->previous_free;

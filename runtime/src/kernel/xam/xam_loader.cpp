@@ -58,7 +58,7 @@ void XamLoaderLaunchTitle_entry(mapped_string name, u32 flags) {
   // Without a name the game goes back to the console's own menu.
   if (name) {
     LaunchInfo().path = LaunchPathOf(name.get());
-    log::Error(krnl_category(), "The game wants to go on as '{}', which cannot be started here",
+    log::Error(krnl_category(), "The game wants to continue as '{}', which cannot be started here",
                string::ToValidUtf8(LaunchInfo().path));
   }
   kernel_state()->TerminateTitle();

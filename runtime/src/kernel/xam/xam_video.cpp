@@ -1,4 +1,4 @@
-// The display, as the system library tells of it.
+// The display, as the system library describes it.
 #include <kernel/export_stubs.h>
 #include <orvane/kernel/xboxkrnl/xboxkrnl_video.h>
 

@@ -17,8 +17,8 @@ namespace {
 // since the thread ended before, goes with the last object that stands for it.
 class Work {
  public:
-  // The thread begins with this. Until then it keeps the work by itself, since it has no object
-  // yet.
+  // The thread begins with this. Until then it keeps the work alive by itself, since it has no
+  // object yet.
   static LPVOID Prepare(const std::shared_ptr<Work>& work, std::function<void()> start_routine) {
     work->start_routine_ = std::move(start_routine);
     work->until_started_ = work;

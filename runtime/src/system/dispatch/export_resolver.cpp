@@ -10,7 +10,7 @@ void ExportResolver::RegisterTable(std::string_view library_path, const ExportIn
 }
 
 // Games write the name with its extension, and in either case. It comes from their files, so it may
-// be no valid text.
+// not be valid text.
 const ExportResolver::Table* ExportResolver::FindTable(std::string_view library_name) const {
   for (const Table& table : tables_) {
     const std::string& known = table.library_name;

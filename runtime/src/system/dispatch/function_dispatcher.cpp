@@ -194,7 +194,7 @@ void FunctionDispatcher::RegisterModule(std::string_view name, uint32_t code_bas
   if (const auto known = modules_.find(std::string(name)); known != modules_.end()) {
     log::Warn(log::core_category(),
               "RegisterModule: '{}' is already registered; cleaning up prior batch", name);
-    if (known->second.code_base == code_base) {  // its table serves again
+    if (known->second.code_base == code_base) {  // its table is used again
       ForgetFunctions(known->second);
     } else {
       UnregisterModule(name);

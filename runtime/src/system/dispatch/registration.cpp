@@ -33,7 +33,7 @@ AddressSet ReadSkipList() {
   return addresses;
 }
 
-// Up to the first entry that is no address.
+// Up to the first entry that is not an address.
 AddressSet ReadAllowList() {
   AddressSet addresses;
   const char* const variable = std::getenv("ORV_ALLOW_REGISTRATION_ADDRESSES");

@@ -67,7 +67,7 @@ TEST_F(ImageFuzzTest, EveryHeaderByteMayBeWrong) {
 
 TEST_F(ImageFuzzTest, TheFileMayEndAnywhere) {
   for (const XexFile& file : SampleFiles()) {
-    // Far behind the header one byte more or less of a long file tells nothing new.
+    // Far past the header one byte more or less of a long file tells nothing new.
     const size_t dense_end = file.header_size() + 0x400;
     for (size_t length = 0; length < file.bytes.size(); length += length < dense_end ? 1 : 61) {
       // A copy of its own, so that a sanitizer sees reads past the end.

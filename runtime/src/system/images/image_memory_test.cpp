@@ -44,7 +44,7 @@ TEST_F(ImageMemoryTest, TakesThePlaceOfTheStartBlockForAWhile) {
   EXPECT_TRUE(HasStartBlock());
 }
 
-// A table of host functions behind another image, at an address of the other heap.
+// A table of host functions after another image, at an address of the other heap.
 TEST_F(ImageMemoryTest, StaysClearOfFunctionTables) {
   constexpr uint32_t kImage = 0x82000000;
   constexpr uint32_t kTable = kImage + 0x20000;

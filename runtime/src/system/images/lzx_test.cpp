@@ -77,7 +77,7 @@ TEST(ApplyLzxDeltaPatch, CopiesAndZeroesRanges) {
       {__LINE__, ListOf({{0, 1, 7, 1}}), true, {0, 0, 1, 2, 3, 4, 5, 6}},  // overlapping upwards
       {__LINE__, ListOf({{1, 0, 7, 1}}), true, {1, 2, 3, 4, 5, 6, 7, 7}},
       {__LINE__, ListOf({{0xFFFFFFFF, 2, 3, 0}}), true, {0, 1, 0, 0, 0, 5, 6, 7}},
-      // A record that zeroes nothing is no end, one without any offset is.
+      // A record that zeroes nothing does not end the list, one without any offset does.
       {__LINE__, ListOf({{1, 0, 0, 0}, {0, 7, 1, 1}}), true, {0, 1, 2, 3, 4, 5, 6, 0}},
       {__LINE__, ListOf({{0, 0, 0, 0}, {0, 7, 1, 1}}), true, {0, 1, 2, 3, 4, 5, 6, 7}},
       // What leaves the target or the list is refused; the records before it stay applied.

@@ -101,8 +101,8 @@ XexBlockInfo Decode(const RawBlockInfo& raw) {
   return {raw.size, raw.digest};
 }
 
-// The names stand one behind the other, each padded to a multiple of 4. They are ASCII: the
-// system's text functions take no malformed UTF-8.
+// The names come one after the other, each padded to a multiple of 4. They are ASCII: the system's
+// text functions take no malformed UTF-8.
 std::optional<std::vector<std::string_view>> DecodeNames(const ByteReader& table, uint32_t count) {
   constexpr uint32_t kMaxNames = 32;
   if (count > kMaxNames) return std::nullopt;
@@ -294,7 +294,7 @@ std::optional<std::vector<XexImportLibrary>> DecodeXexImportLibraries(const Byte
 
 std::optional<XexPatchDescriptor> DecodeXexPatchDescriptor(const ByteReader& header) {
   constexpr uint32_t kDeltaRecordSize = 12;
-  constexpr uint32_t kCompressedLength = 10;  // in the record; above 1 so many bytes of data follow
+  constexpr uint32_t kCompressedLength = 10;  // in the record; above 1, this many bytes follow
   const auto datum = FindXexDatum(header, kXexDeltaPatchDescriptor);
   const auto raw = datum ? datum->Read<RawPatchDescriptor>(0) : std::nullopt;
   const auto compressed_length =

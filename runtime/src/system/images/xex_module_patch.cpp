@@ -69,7 +69,7 @@ bool XexModule::GrowImage(uint32_t old_size) {
     }
     placed_size_ = static_cast<uint32_t>(new_size);
   }
-  // A raw file may have put something behind the old image.
+  // A raw file may have put something after the old image.
   if (new_size > old_size) std::ranges::fill(image().subspan(old_size, new_size - old_size), 0);
   return true;
 }

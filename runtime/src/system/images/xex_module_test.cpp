@@ -132,7 +132,7 @@ TEST_F(XexModuleTest, FindsExportsInBothTables) {
     EXPECT_EQ(module.GetProcAddress(5), kSmallPageBase + 0x1004);
     EXPECT_EQ(module.GetProcAddress(2), 0u) << "before the first";
     EXPECT_EQ(module.GetProcAddress(4), 0u) << "none between them";
-    EXPECT_EQ(module.GetProcAddress(6), 0u) << "behind the last";
+    EXPECT_EQ(module.GetProcAddress(6), 0u) << "past the last";
     EXPECT_EQ(module.GetProcAddressByName("Return"), kSmallPageBase + 0x1004);
     EXPECT_EQ(module.GetProcAddressByName("Retur"), 0u);
   }
@@ -237,7 +237,7 @@ TEST_F(XexModuleTest, RefusesImagesWithDamagedPeHeaders) {
     uint8_t value;
   } cases[] = {
       {__LINE__, false, 0, 'X'},    {__LINE__, false, 2, 0},
-      {__LINE__, true, 62, 1},                                     // NT headers behind the image
+      {__LINE__, true, 62, 1},                                     // NT headers past the image
       {__LINE__, true, 0x80, 'Q'},  {__LINE__, true, 0x84, 0x4C},  // another processor
       {__LINE__, true, 0x87, 0xFF},                                // sections past the image
       {__LINE__, true, 0x94, 0xE1}, {__LINE__, true, 0x97, 0},

@@ -30,7 +30,7 @@ int CheckHeaderMove(const XexPatchDescriptor::Move& move, uint64_t old_size, uin
   return move.size > new_size - move.target ? kXexPatchHeaderTargetTooLarge : kXexPatchApplied;
 }
 
-// Moves a part of the old image and clears what was behind it.
+// Moves a part of the old image and clears what followed it.
 bool MoveImage(const XexPatchDescriptor::Move& move, uint32_t old_size, std::span<uint8_t> image) {
   if (move.size == 0) return true;  // all of it stays
   const ByteReader reader(image);

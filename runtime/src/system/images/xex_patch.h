@@ -28,7 +28,7 @@ enum XexPatchResult : int {
 int PatchXexHeader(const XexPatchDescriptor& patch, uint32_t window_size,
                    std::vector<uint8_t>* header);
 
-// Turns the old image into the new one. `image` holds either and is zero behind the old one.
+// Turns the old image into the new one. `image` holds either and is zero past the old one.
 int PatchXexImage(const XexPatchDescriptor& patch, const XexFileFormat& format,
                   const ByteReader& patch_data, uint32_t old_size, std::span<uint8_t> image);
 

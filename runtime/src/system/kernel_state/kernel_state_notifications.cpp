@@ -11,7 +11,7 @@ namespace orvane::system {
 
 void KernelState::RegisterNotifyListener(XNotifyListener* listener) {
   constexpr uint64_t kSystemArea = 1;
-  // What a console says of itself when it has just started.
+  // What a console says about itself when it has just started.
   constexpr std::pair<uint32_t, uint32_t> kStartup[] = {
       {XN_SYS_UI, 1}, {XN_SYS_UI, 0}, {XN_SYS_SIGNIN, 1}, {XN_SYS_SIGNIN, 1}, {18, 0}, {18, 0},
       {19, 0},        {19, 0}};

@@ -52,7 +52,7 @@ class CallerHold {
 void KernelState::CompleteOverlappedEx(uint32_t overlapped, X_RESULT result,
                                        uint32_t extended_error, uint32_t length) {
   XOVERLAPPED& record = *memory_->TranslateVirtual<XOVERLAPPED>(overlapped);
-  // The game may use the record anew as soon as it sees the result.
+  // The game may use the record again as soon as it sees the result.
   const auto event = object_table_.LookupObject<XEvent>(record.event);
   const X_HANDLE thread_handle = record.context;
   const uint32_t completion_routine = record.completion_routine;

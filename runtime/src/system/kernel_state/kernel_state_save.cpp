@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kSignature = 0x4B524E4C;
 
-// Their number stands in front of the records, and is known only behind them.
+// Their number comes before the records, and is known only after them.
 class CountedRecords {
  public:
   explicit CountedRecords(stream::ByteStream* stream) : stream_(stream), start_(stream->offset()) {

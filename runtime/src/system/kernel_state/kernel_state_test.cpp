@@ -293,7 +293,7 @@ TEST(KernelStateSaveTest, DamagedStreamsDoNoHarm) {
     ASSERT_TRUE(kernel.state().Save(&stream));
     length = stream.offset();
   }
-  constexpr size_t kRecords = 8 + 16384 * 4;  // behind the handle counts
+  constexpr size_t kRecords = 8 + 16384 * 4;  // after the handle counts
   for (size_t at = 0; at < length; at = at == 8 ? kRecords : at + 1) {
     std::vector<uint8_t> damaged(saved.begin(), saved.begin() + static_cast<ptrdiff_t>(length));
     damaged[at] ^= 0xFF;

@@ -50,7 +50,7 @@ void TakeAnAbandonedLock() {
   brKeKfAcquireSpinLock(ThreadState::Get()->context(), abandoned_lock);
 }
 
-// Guest threads have their activity's index in the guest word behind their counter.
+// Guest threads have their activity's index in the guest word after their counter.
 struct Activity {
   const char* name;
   PPCFunc* function;

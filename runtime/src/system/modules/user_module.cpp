@@ -38,7 +38,7 @@ runtime::XexModule* UserModule::xex_module() const {
 X_STATUS UserModule::LoadFromFile(std::string_view path) {
   if (const X_STATUS status = ReadFile(path); status != X_STATUS_PENDING) return status;
   if (xex_module()->is_patch()) {
-    log::Error(log::sys_category(), "{} is a patch and no module", path_);
+    log::Error(log::sys_category(), "{} is a patch, not a module", path_);
     return X_STATUS_UNSUCCESSFUL;
   }
   if (cvars::xex_apply_patches() && !ApplyPatchFile(path_ + "p")) return X_STATUS_UNSUCCESSFUL;

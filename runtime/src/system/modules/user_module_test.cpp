@@ -235,7 +235,7 @@ TEST_F(UserModuleTest, SaysWhyAFileIsNoModule) {
        "error: Unknown module magic: 4D5A9000"},
       {__LINE__, "game:\\tiny", X_STATUS_NOT_IMPLEMENTED, "error: Unknown module magic: 00000000"},
       {__LINE__, "game:\\alone.xexp", X_STATUS_UNSUCCESSFUL,
-       "error: \\Device\\Harddisk0\\Partition1\\alone.xexp is a patch and no module"},
+       "error: \\Device\\Harddisk0\\Partition1\\alone.xexp is a patch, not a module"},
   };
   for (const auto& c : kCases) {
     testing::CapturedLog log(log::sys_category());

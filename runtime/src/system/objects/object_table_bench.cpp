@@ -42,7 +42,7 @@ void LookUp(benchmark::State& state) {
 }
 BENCHMARK(LookUp);
 
-// With so many others open.
+// With that many others open.
 void OpenAndClose(benchmark::State& state) {
   std::vector<object_ref<XObject>> others;
   for (int i = 0; i < state.range(0); ++i) {

@@ -71,7 +71,7 @@ TEST_F(ObjectTableTest, GrowsWhenEverySlotIsTaken) {
   // The search has come around to the one that was left out.
   EXPECT_EQ(next_slot(), 16384u);
   EXPECT_EQ(next_slot(), 32769u);
-  // From where it begins, a free slot behind comes before one in front.
+  // From where it begins, a free slot further on comes before an earlier one.
   table().ReleaseHandle(kFirst + 4 * 10);
   EXPECT_EQ(next_slot(), 32770u);
 }

@@ -58,7 +58,7 @@ TEST_F(XSocketTest, SendsDatagramsOfTheConsolesProtocol) {
   const auto* const bytes = reinterpret_cast<const uint8_t*>(&from);
   EXPECT_EQ(std::string(bytes + 4, bytes + 16), std::string("\x7F\0\0\x01\0\0\0\0\0\0\0\0", 12));
 
-  // The sender's own record serves to answer it.
+  // The sender's own record can be used to answer it.
   EXPECT_EQ(receiver->SendTo("back", 4, 0, &from, kLength), 4);
   EXPECT_EQ(sender->Recv(buffer, sizeof buffer, 0), 4);
   Close(receiver);

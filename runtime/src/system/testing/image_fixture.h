@@ -40,7 +40,7 @@ class ImageFixture : public memory::GuestMemoryTest {
 
   static void SetUpTestSuite() {
     ASSERT_NO_FATAL_FAILURE(GuestMemoryTest::SetUpTestSuite());
-    // One table behind a program of up to 0x60000 bytes at either base.
+    // One table after a program of up to 0x60000 bytes at either base.
     ASSERT_TRUE(memory_->InitializeFunctionTable(kLargePageBase + 0x10000, 0x1000, kLargePageBase,
                                                  kRoomForImage));
     std::ranges::fill(FunctionTable(), 0x5C);

@@ -7,7 +7,7 @@
 namespace translated_library_sample {
 
 inline constexpr uint32_t kImageBase = 0x83000000;
-// It accepts to be loaded when this word is not 0, and counts the calls by their reasons behind it.
+// It accepts to be loaded when this word is not 0, and counts the calls by their reasons after it.
 inline constexpr uint32_t kAccepts = 0x83000800;
 inline constexpr uint32_t kDetachCount = 0x83020000;
 inline constexpr uint32_t kAttachCount = 0x83020004;

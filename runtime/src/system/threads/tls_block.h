@@ -1,4 +1,4 @@
-// What each thread has for itself: a copy of the image's data, and slots of a word each behind it.
+// What each thread has for itself: a copy of the image's data, and slots of a word each after it.
 #pragma once
 
 #include <orvane/system/xex_format.h>

@@ -275,7 +275,7 @@ void XThread::LeaveProcess(bool is_counted) {
 
 // Work
 
-// The thread holds its handle, which the guest may close, and besides itself, since the guest may
+// The thread holds its handle, which the guest may close, and also itself, since the guest may
 // close it once too often.
 void XThread::BeginRun() {
   Retain();

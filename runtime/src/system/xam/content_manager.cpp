@@ -151,7 +151,7 @@ std::vector<XCONTENT_OWNED_DATA> ContentManager::ListContent(uint64_t xuid, uint
     if (entry.type != filesystem::FileInfo::Type::kDirectory) continue;
     const XCONTENT_OWNED_DATA record =
         RecordOfFolder(entry.name.string(), xuid, content_type, title_id);
-    // A folder that no record can name is no package.
+    // A folder that no record can name is not a package.
     const Path path = ResolvePackagePath(xuid, record);
     if (!path.empty() && path == filesystem::SpellAsOnDisk(root / entry.name)) {
       records.push_back(record);

@@ -18,7 +18,7 @@ TEST_P(CoverageTest, TrianglesInOrder) {
   const Shader vertex_shader = VertexShader();
   const Shader pixel_shader = ColorShader();
   std::mt19937 random(1);
-  // Some share edges, some stand far outside, some have corners on pixel centers.
+  // Some share edges, some are far outside, some have corners on pixel centers.
   std::vector<TestVertex> vertices;
   std::vector<uint32_t> expected(kSize * kSize);
   std::vector<Point> points;

@@ -1,4 +1,4 @@
-// What the device takes for pictures of 1280 x 720 pixels; see picture_bench.h.
+// How long the device takes for pictures of 1280 x 720 pixels; see picture_bench.h.
 #include <cstring>
 
 #include "test_shaders.h"

@@ -311,7 +311,7 @@ TEST(Faults, CommandsThatMakeNoSense) {
     EXPECT_THAT(compat::LastDeviceMessage(), HasSubstr(test.reason));
   }
 
-  // Indices behind the end of their buffer are 0, so these triangles have no area.
+  // Indices past the end of their buffer are 0, so these triangles have no area.
   canvas.Draw({.vertex = vertex_shader,
                .pixel = pixel_shader,
                .vertex_count = 300,

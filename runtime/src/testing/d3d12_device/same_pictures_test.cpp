@@ -226,7 +226,7 @@ TEST_P(OlderProcessor, DrawsTheSamePictures) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const std::string lines = DrawScenes(1);
   setenv("VEYRA_D3D12_VECTORS", GetParam(), /*overwrite=*/true);
-  // The child begins this test anew, and so has lines of its own.
+  // The child starts this test over, and so has lines of its own.
   EXPECT_EXIT((std::cerr << lines, std::_Exit(0)), ::testing::ExitedWithCode(0),
               ::testing::Eq(lines));
   unsetenv("VEYRA_D3D12_VECTORS");

@@ -162,7 +162,7 @@ TEST_P(TargetsTest, TwoSamplesAreInterpolatedAtTheirPlaces) {
 }
 
 TEST_P(TargetsTest, StencilOperations) {
-  // Stencil values stand in the second component.
+  // Stencil values are in the second component.
   ShaderWriter shader(ProgramType::kCompute);
   const Texture<uint32_t> texture = shader.Texture2D<uint32_t>("stencil", 0);
   const TypedBuffer<uint32_t> words = shader.WritableBuffer<uint32_t>("result", 0);

@@ -32,7 +32,7 @@ class D3D12ImmediateDrawerTest : public PresentationTest {
     presenter_->PaintFromUIThread();
     presenter_->RemoveUIDrawerFromUIThread(&painter);
   }
-  // From the top to the bottom, over two widths of the texture. Behind a vertex and an index that
+  // From the top to the bottom, over two widths of the texture. After a vertex and an index that
   // are not meant.
   void DrawBand(float left, float right, uint32_t color, ImmediateDraw draw = {}) {
     const ImmediateVertex vertices[] = {{},

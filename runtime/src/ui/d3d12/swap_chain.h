@@ -40,7 +40,7 @@ class SwapChain {
  private:
   static constexpr uint32_t kBufferCount = 3;
 
-  // The index of the first that is not to be had; the count if all are.
+  // The index of the first that cannot be had; the count if all can.
   uint32_t TakeBuffers();
   D3D12_CPU_DESCRIPTOR_HANDLE GetView(uint32_t buffer) const;
   UINT GetFlags() const { return allows_tearing_ ? DXGI_SWAP_CHAIN_FLAG_ALLOW_TEARING : 0; }

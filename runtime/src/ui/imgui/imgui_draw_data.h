@@ -1,4 +1,4 @@
-// From the lists that ImGui makes of a frame to draws of the immediate drawer.
+// Turns the lists that ImGui makes of a frame into draws of the immediate drawer.
 #pragma once
 
 struct ImDrawData;

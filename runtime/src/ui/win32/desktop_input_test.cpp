@@ -85,7 +85,7 @@ TEST_F(DesktopInput, NoKeyStaysDownAfterAltTab) {
   desktop_.AwaitWindow("Other");
   Open();
   desktop_.Run("xset r off; xdotool keydown w");
-  // At the first key of all, it lets go of Alt + Tab for a moment and takes it anew.
+  // At the first key of all, it lets go of Alt + Tab for a moment and takes it again.
   desktop_.AwaitWindowManager();
   for (const bool comes_back : {false, true}) {
     desktop_.Run("xdotool keydown alt key Tab");

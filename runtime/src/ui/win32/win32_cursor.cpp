@@ -28,7 +28,7 @@ void Win32Cursor::ApplyVisibility() {
 
 void Win32Cursor::OnMouseAt(POINT screen_position) {
   if (!HidesByItself()) return;
-  // The system sends moves that are none, as when a window appears under the cursor.
+  // The system also reports moves when nothing moved, as when a window appears under the cursor.
   const std::optional<POINT> before = std::exchange(last_position_, screen_position);
   if (before && before->x == screen_position.x && before->y == screen_position.y) return;
   // WM_SETCURSOR came before this move, and does not come at all during a capture.

@@ -21,7 +21,7 @@ class Win32Cursor {
 
   HCURSOR arrow() const { return arrow_; }
 
-  // Starts anew in the window's present mode; hiding by itself starts hidden.
+  // Starts over in the window's present mode; hiding by itself starts hidden.
   void ApplyVisibility();
   void OnMouseAt(POINT screen_position);
   // For WM_SETCURSOR over the client area. False leaves it to the class's cursor.

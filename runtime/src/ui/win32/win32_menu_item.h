@@ -15,7 +15,7 @@ class Win32MenuItem final : public MenuItem {
 
   // Null for no item, and for those that have no entries of their own.
   static HMENU NativeMenuOf(const MenuItem* item);
-  // What WM_MENUCOMMAND speaks of; null when that is nothing of ours.
+  // The item that WM_MENUCOMMAND names; null when it is not ours.
   static MenuItem* FindChosen(HMENU menu, size_t position);
 
   void EnableItems(bool enabled) override;

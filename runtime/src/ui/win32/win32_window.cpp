@@ -118,7 +118,7 @@ void Win32Window::SendCloseRequest() {
 }
 
 void Win32Window::HandleClose(bool destroys, Receiver& receiver) {
-  // A listener that asks for the closing which it is just told of changes nothing.
+  // A listener that asks to close while it is told of the closing changes nothing.
   if (phase() == Phase::kClosing) return;
   OnBeforeClose(receiver);
   if (receiver.IsWindowDestroyed()) return;

@@ -64,7 +64,7 @@ bool Win32Window::TranslateMouseMessage(UINT message, WPARAM wparam, LPARAM lpar
   const auto packed = static_cast<ULONG_PTR>(lparam);
   POINT client{static_cast<SHORT>(LOWORD(packed)), static_cast<SHORT>(HIWORD(packed))};
   POINT screen = client;
-  // The wheel's message alone speaks of the screen.
+  // Only the wheel's message has screen coordinates.
   if (message == WM_MOUSEWHEEL ? ScreenToClient(hwnd_, &client) : ClientToScreen(hwnd_, &screen)) {
     cursor_.OnMouseAt(screen);
   }

@@ -1,4 +1,4 @@
-// A window's opening and closing, and the way of its events to the listeners.
+// A window's opening and closing, and how its events reach the listeners.
 #include <orvane/ui/presenter.h>
 #include <orvane/ui/window.h>
 

@@ -1,5 +1,5 @@
 // Calls of a Direct3D 12 command list, recorded while the guest's commands run and replayed when
-// the submission ends. A draw can so name a pipeline that another thread is still creating. The
+// the submission ends. So a draw can name a pipeline that another thread is still creating. The
 // command processor owns it and uses it on the GPU's own thread.
 //
 // The recorders take what the methods of the same name take. Arrays and texts are copied. Objects
@@ -26,7 +26,7 @@ class DeferredCommandList {
   bool empty() const { return stream_.empty(); }
   size_t size_bytes() const { return stream_.size() * sizeof stream_[0]; }
   // Draws and dispatches are dropped while no pipeline is set, or one that is not there yet.
-  // Without the second list, sample positions are.
+  // Without the second list, sample positions are dropped too.
   void Execute(ID3D12GraphicsCommandList* command_list,
                ID3D12GraphicsCommandList1* command_list_1) const;
 

@@ -1,4 +1,4 @@
-// Turns the guest's draw, as it stands in the registers, into one that the host can rasterize. The
+// Turns the guest's draw, as the registers describe it, into one that the host can rasterize. The
 // console has primitives that hosts lack, a reset index of the game's choice, swapped indices, and
 // ignores their top byte. Where it can, the processor binds the guest's indices as they are, or a
 // built-in buffer of counting patterns; otherwise it converts them for this frame.

@@ -37,7 +37,7 @@ enum class AluVectorOpcode : uint32_t {
   kKillNotEqual = 27,
   kDistance = 28,
   kMaxAddress = 29,
-  // 30 and 31 are no operations.
+  // 30 and 31 are unused.
 };
 
 enum class AluScalarOpcode : uint32_t {
@@ -82,7 +82,7 @@ enum class AluScalarOpcode : uint32_t {
   kKillNotEqual = 38,
   kKillOne = 39,
   kSquareRoot = 40,
-  // 41 is no operation.
+  // 41 is unused.
   kMulConstant0 = 42,  // The lowest bit of the second operand's register is part of the opcode.
   kMulConstant1 = 43,
   kAddConstant0 = 44,
@@ -92,7 +92,7 @@ enum class AluScalarOpcode : uint32_t {
   kSin = 48,
   kCos = 49,
   kRetainPrevious = 50,
-  // 51 to 63 are no operations.
+  // 51 to 63 are unused.
 };
 
 // What an operation changes besides its result.

@@ -35,7 +35,7 @@ constexpr uint32_t GetTileWidth(xenos::MsaaSamples msaa, bool is_64bpp = false) 
 constexpr uint32_t GetTileHeight(xenos::MsaaSamples msaa) {
   return kEdramTileHeight >> GetSampleRowsLog2(msaa);
 }
-// The tiles that a row of so many pixels needs at 32 bits per sample.
+// The tiles that a row of that many pixels needs at 32 bits per sample.
 constexpr uint32_t GetPitchTiles(uint32_t pitch_pixels, xenos::MsaaSamples msaa) {
   return (pitch_pixels + GetTileWidth(msaa) - 1) / GetTileWidth(msaa);
 }

@@ -67,7 +67,7 @@ class SharedMemory {
 
   // Fires once, when a page of the range is written; the handle is gone then. So the owner holds
   // the global critical region from its look at the handle until it has unwatched. Null for a range
-  // that is empty or begins behind the buffer.
+  // that is empty or begins past the buffer.
   WatchHandle WatchMemoryRange(uint32_t start, uint32_t length, WatchCallback callback,
                                void* context, void* data, uint64_t argument);
   void UnwatchMemoryRange(WatchHandle handle);
@@ -81,7 +81,7 @@ class SharedMemory {
                                                            uint32_t length, bool exact_range);
   // Forgets every page, GPU-written ones too. No watch fires.
   void InvalidateAllPages();
-  // Lets the pages that came from guest memory be uploaded anew, in the 16 MiB groups that the GPU
+  // Lets the pages that came from guest memory be uploaded again, in the 16 MiB groups that the GPU
   // or the CPU wrote since the last time. GPU-written pages stay valid.
   void UpdateValidPageSnapshot();
   // Fires all watches as written by the GPU, and takes a snapshot.

@@ -137,7 +137,7 @@ struct ResolveInfo {
 
   reg::CopyDestInfo copy_dest_info{};
   ResolveDestCoordinates copy_dest_coordinates{};
-  // Where the tiling begins anew above and to the left of the rectangle.
+  // Where the tiling starts over, above and to the left of the rectangle.
   uint32_t copy_dest_base = 0;
   // What the copy may write. Empty when there is no copy.
   uint32_t copy_dest_extent_start = 0;

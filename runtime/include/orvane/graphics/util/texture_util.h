@@ -29,7 +29,7 @@ struct Subresources {
 Subresources GetSubresourcesFromFetchConstant(const xenos::TextureFetchConstant& fetch);
 
 // Two bits of xenos::TextureSign for each component of the swizzled result, x lowest. Constant
-// components count as signed when all others are, so that one view of the texture serves.
+// components count as signed when all others are, so that one view of the texture is enough.
 uint8_t SwizzleSigns(const xenos::TextureFetchConstant& fetch);
 
 // Axes that the dimension does not have, and those of cubes, clamp to the edge.

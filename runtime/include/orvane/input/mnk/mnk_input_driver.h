@@ -56,7 +56,7 @@ class MnkInputDriver final : public InputDriver,
   void UpdateMouseCapture();
   void RecenterCursor(bool was_captured);
 
-  // These want the mutex.
+  // These need the mutex held.
   void MoveTo(Point position);
   void ForgetInput();
   X_INPUT_GAMEPAD TakeGamepad();

@@ -28,9 +28,9 @@ class OrvaneHeap {
 
   // Addresses are guest addresses, 0 when there is no room.
   uint32_t Alloc(uint32_t size, bool zero);
-  // Leaves alone what is no block of this heap.
+  // Ignores what is not a block of this heap.
   void Free(uint32_t address);
-  // What was last asked for, or kNoSize for what is no block.
+  // The size last asked for, or kNoSize for what is not a block.
   uint32_t Size(uint32_t address);
   uint32_t Realloc(uint32_t address, uint32_t size, bool zero);
 
@@ -52,7 +52,7 @@ class OrvaneHeap {
   };
   struct BlockHeader;
 
-  // These want the mutex held.
+  // These need the mutex held.
   bool AllocateSegmentLocked(uint64_t size);
   uint32_t AllocLocked(uint32_t size, bool zero);
   Stats GetStatsLocked() const;

@@ -15,7 +15,7 @@ struct X_RTL_CRITICAL_SECTION {
 };
 static_assert(sizeof(X_RTL_CRITICAL_SECTION) == 28);
 
-// Leaves the list of waiting threads as it is: an event that is bound there serves again.
+// Leaves the list of waiting threads as it is: an event that is bound there is used again.
 void brRtlInitializeCriticalSectionAndSpinCount(X_RTL_CRITICAL_SECTION* section,
                                                 uint32_t guest_address, uint32_t spin_count);
 

@@ -1,4 +1,4 @@
-// What other exports use of the kernel's: events, waits and status codes.
+// What other exports need from the kernel: events, waits and status codes.
 #pragma once
 
 #include <orvane/core/endian.h>

@@ -50,7 +50,7 @@ class AppManager {
 
   X_RESULT DispatchMessageSync(uint32_t app_id, uint32_t message, uint32_t buffer_ptr,
                                uint32_t buffer_length);
-  // Handles the message before it returns, all the same.
+  // Despite its name, handles the message before it returns.
   X_RESULT DispatchMessageAsync(uint32_t app_id, uint32_t message, uint32_t buffer_ptr,
                                 uint32_t buffer_length) {
     return DispatchMessageSync(app_id, message, buffer_ptr, buffer_length);

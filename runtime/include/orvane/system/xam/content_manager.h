@@ -8,7 +8,7 @@
 // is the caller's, which counts unless the record names an owner. File names and root names may be
 // any bytes and compare without regard to ASCII case. A file name that the host could not have, or
 // that would lead elsewhere, names a package that does not exist and cannot be made. The same goes
-// for all that links have outside the content root: a save may come from anybody.
+// for whatever links lead to outside the content root: a save may come from anybody.
 #pragma once
 
 #include <orvane/core/x_status.h>
@@ -52,8 +52,8 @@ class ContentManager {
   // Any path that begins with the root's.
   std::filesystem::path Locate(const std::filesystem::path& path) const;
 
-  // In the host's order. Each record leads to its package, whatever the header says, or if there is
-  // none.
+  // In the host's order. Each record leads to its package, whatever the header says, and without
+  // one too.
   std::vector<XCONTENT_OWNED_DATA> ListContent(uint64_t xuid, uint32_t content_type,
                                                uint32_t title_id = kRunningTitle) const;
   bool ContentExists(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
@@ -90,7 +90,7 @@ class ContentManager {
   uint32_t ResolveTitleId(uint32_t title_id) const;
   std::filesystem::path TitleFolder(uint64_t xuid, uint32_t title_id) const;
   std::filesystem::path HeaderPathOf(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
-  // These want the global critical region held.
+  // These need the global critical region held.
   Packages::iterator FindOpenPackage(std::string_view root_name);
   bool Mount(std::string_view root_name, const XCONTENT_OWNED_DATA& record,
              const std::filesystem::path& folder);

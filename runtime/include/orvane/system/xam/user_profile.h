@@ -32,7 +32,7 @@ class UserProfile {
   static constexpr uint64_t kFallbackXuid = 0xB13EBABEBABEBABE;
   static constexpr size_t kMaxNameSize = 15;  // in bytes
 
-  // The room behind a guest's result records, where strings and binary values go.
+  // The room after a guest's result records, where strings and binary values go.
   struct ExtraData {
     stream::ByteStream stream;
     uint32_t guest_address;  // of the stream's first byte

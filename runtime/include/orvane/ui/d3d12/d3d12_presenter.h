@@ -1,5 +1,5 @@
 // The presenter over Direct3D 12. Its work goes to the provider's one queue, as does the GPU's, so
-// the order of submission is all that keeps a paint behind the frame that it shows.
+// the order of submission is all that makes a paint come after the frame that it shows.
 //
 //   presenter->RefreshGuestOutput(width, height, 16, 9, [&](auto& context) {
 //     ID3D12Resource* const texture =

@@ -43,7 +43,7 @@ class D3D12Provider final : public GraphicsProvider {
   uint32_t GetDescriptorSize(D3D12_DESCRIPTOR_HEAP_TYPE type) const {
     return descriptor_sizes_[type];
   }
-  // The handle, of the processor or of the GPU, so many descriptors behind `start`.
+  // The handle, of the processor or of the GPU, that many descriptors after `start`.
   template <typename Handle>
   Handle OffsetDescriptor(D3D12_DESCRIPTOR_HEAP_TYPE type, Handle start, uint32_t index) const {
     return {start.ptr + uint64_t{index} * GetDescriptorSize(type)};

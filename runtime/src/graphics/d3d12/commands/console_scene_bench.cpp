@@ -1,5 +1,5 @@
-// What the device takes for pictures as games have them: translated shaders at 1280 x 720, and the
-// passes that bring their picture to the presenter. See picture_bench.h.
+// How long the device takes for pictures like those of games: translated shaders at 1280 x 720, and
+// the passes that bring their picture to the presenter. See picture_bench.h.
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
@@ -17,7 +17,7 @@ constexpr uint32_t kTextureSlot = 1;
 
 struct Look {
   bool interlock = false;
-  uint32_t multiply_adds = 0;  // Behind the texture; each builds on the one before.
+  uint32_t multiply_adds = 0;  // After the texture; each builds on the one before.
   uint32_t draw_count = 1;
   const char* anisotropic_override = "-1";
 };

@@ -59,7 +59,7 @@ struct Frame {
     }
     state.counters["ns_per_draw"] =
         backend * 1e9 / kDrawCount / static_cast<double>(state.iterations());
-    state.counters["allocations"] = static_cast<double>(allocations);  // Behind the first draw.
+    state.counters["allocations"] = static_cast<double>(allocations);  // After the first draw.
     state.counters["of_the_device"] = backend / device;
   }
 

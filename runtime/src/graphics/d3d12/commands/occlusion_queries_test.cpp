@@ -97,7 +97,7 @@ TEST(OcclusionQueries, AreFakedFromTheFirstThatIsNotPaired) {
       gpu.Run(EndQuery(gpu.NewStream().CountSamples(record), record));
       return Count(gpu, record);
     };
-    gpu.Run(gpu.NewStream().CountSamples(0x1FFFFFF0));  // Fails as a packet, and is no violation.
+    gpu.Run(gpu.NewStream().CountSamples(0x1FFFFFF0));  // Fails as a packet, not as a violation.
     EXPECT_EQ(query(), 0u);
     violate(gpu, gpu.arena().Allocate(64));
     EXPECT_EQ(query(), kFake) << &violate - violations;

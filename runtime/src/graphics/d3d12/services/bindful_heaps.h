@@ -16,7 +16,7 @@ class BindfulHeaps {
   static constexpr uint64_t kNoPage = ui::d3d12::D3D12DescriptorHeapPool::kHeapIndexInvalid;
 
   // What has changed is enough while the page stays the caller's previous one; in another,
-  // everything is written anew.
+  // everything is written again.
   struct Request {
     uint64_t previous_page;
     uint32_t partial_count;

@@ -20,7 +20,7 @@ class CommandListState {
 
   explicit CommandListState(DeferredCommandList& list) : list_(list) {}
 
-  // Everything is recorded anew, as a new submission needs it.
+  // Everything is recorded again, as a new submission needs it.
   void Forget() { known_ = {}; }
 
   void SetViewport(const D3D12_VIEWPORT& viewport);

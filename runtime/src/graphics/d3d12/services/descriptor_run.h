@@ -1,4 +1,4 @@
-// Descriptors that lie one behind the other in a shader-visible heap.
+// Descriptors that lie one after the other in a shader-visible heap.
 #pragma once
 
 #include <orvane/graphics/d3d12/services/command_services.h>

@@ -9,7 +9,7 @@ using Microsoft::WRL::ComPtr;
 
 namespace {
 
-// Tools count the NUL behind their text, or do not.
+// Some tools count the NUL after their text, others do not.
 std::string ToText(const void* text, size_t size) {
   const std::string_view whole(static_cast<const char*>(text), size);
   return std::string(whole.substr(0, whole.find('\0')));

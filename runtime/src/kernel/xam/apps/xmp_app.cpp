@@ -51,7 +51,7 @@ static_assert(sizeof(SongRecord) == 36);
 struct SongInfoRecord {
   be_u32 handle;
   uint8_t untouched[572];
-  be<char16_t> tags[5][20];  // without a zero behind them
+  be<char16_t> tags[5][20];  // without a zero after them
   be_u32 track_number, duration, format;
 };
 static_assert(sizeof(SongInfoRecord) == 788);

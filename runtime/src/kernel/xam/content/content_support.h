@@ -27,7 +27,7 @@ inline std::string_view RootNameOf(mapped_string root_name) {
   return root_name ? root_name.get() : "";
 }
 
-// As the caller's own, of the running title, and without what lies behind the ends of its names.
+// As the caller's own, of the running title, and without what lies past the ends of its names.
 inline XCONTENT_OWNED_DATA Widen(const XCONTENT_DATA& record) {
   XCONTENT_OWNED_DATA wide{};
   wide.device_id = record.device_id;

@@ -23,7 +23,7 @@ std::string FormatHexPreview(std::span<const uint8_t> bytes);
 // The calling guest thread's last error.
 void SetGuestError(uint32_t error);
 
-// Completes a call for who waits on that handle. What is no event is ignored.
+// Completes a call for whoever waits on that handle. What is not an event is ignored.
 void SignalIfEvent(X_HANDLE handle);
 
 }  // namespace orvane::kernel::xam

@@ -1,4 +1,4 @@
-// The note at the bottom of the picture that tells of an unlocked achievement for five seconds.
+// The note at the bottom of the picture that announces an unlocked achievement for five seconds.
 #pragma once
 
 #include <cstdint>

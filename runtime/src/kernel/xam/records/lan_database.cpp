@@ -150,7 +150,7 @@ bool LanDatabase::MergeLanProfile(const LanPlayerRecord& card) {
   if (card.xuid == 0 || card.xuid == kernel_state_.user_profile()->xuid()) return false;
   const auto known = players_.find(card.xuid);
   if (known != players_.end() && known->second.record_version >= card.record_version) {
-    // Only the name can be news. Who plays nobody else never has a newer card.
+    // Only the name can be new. A player who plays nobody else never has a newer card.
     std::string& name = known->second.gamertag;
     const bool is_named = !name.empty() && name != NameOfStranger(card.xuid);
     if (is_named || card.gamertag.empty() || card.gamertag == name) return false;

@@ -143,7 +143,7 @@ TEST_F(PlayerRecordsTest, TakesInOnlySoManyPlayersByHearsay) {
   database_.TakeInSearch(cards, {{.xuid = 0xA0000}});
   EXPECT_THAT(log_.lines(), Contains(HasSubstr("[LANBOARD] Saved")).Times(1));
 
-  // Who has played here is known from then on, and may tell of himself.
+  // Whoever has played here is known from then on, and may send a card.
   constexpr uint64_t kOpponent = 0xB0000;
   database_.ApplyMatchToLanDatabase({.remote_xuids = {kOpponent}});
   database_.TakeInSearch({{.xuid = kOpponent, .gamertag = "best", .record_version = 9, .wins = 1}},

@@ -6,7 +6,7 @@ struct ImGuiIO;
 
 namespace orvane::kernel::xam {
 
-// Presses that are not heeded are those from before the dialog.
+// Without `heeds_presses`, only releases count: the presses are from before the dialog.
 void TakePadNavigation(ImGuiIO& io, bool heeds_presses);
 // Other windows have no use for it.
 void StopNavigation(ImGuiIO& io);

@@ -29,7 +29,7 @@ bool IsNewlyPressed(ImGuiKey key) {
   return ImGui::IsKeyPressed(key, /*repeat=*/false);
 }
 
-// The game has room for so many UTF-16 units.
+// The game has room for this many UTF-16 units.
 std::ptrdiff_t UnitsBeyond(size_t room, std::string_view text) {
   return std::ssize(string::ToUtf16Lossy(text)) - static_cast<std::ptrdiff_t>(room);
 }
@@ -44,7 +44,7 @@ std::string_view WithoutLast(std::ptrdiff_t units, std::string_view text) {
   return text;
 }
 
-// What was typed or pasted last stands before the cursor.
+// What was typed or pasted last is before the cursor.
 int TakeBackSurplus(ImGuiInputTextCallbackData* data) {
   const size_t room = *static_cast<const size_t*>(data->UserData);
   const std::string_view text(data->Buf, static_cast<size_t>(data->BufTextLen));

@@ -27,10 +27,10 @@ class XamDialog : public ui::ImGuiDialog {
  protected:
   XamDialog(ui::ImGuiDrawer* drawer, const std::string& title);
 
-  // What is inside the popup. Whether the user has answered.
+  // Draws the inside of the popup. Returns whether the user has answered.
   virtual bool DrawContent(bool is_first_frame) = 0;
   bool is_cancelled() const { return is_cancelled_; }
-  // One that cannot be goes when its popup is closed; the others come back.
+  // One that cannot be answered goes when its popup is closed; the others come back.
   virtual bool CanBeAnswered() const { return true; }
 
  private:

@@ -172,7 +172,7 @@ TEST_F(XamDialogs, KeysAndPadsAnswerABoxWhoseActiveButtonIsMarked) {
   VirtualPad pad, other;
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.line);
-    // Whatever is held for the game is no answer.
+    // Whatever is held for the game does not count as an answer.
     pad.Press(kSouth);
     auto box = ShowBox(u"Yes");
     AwaitDialogs(1);

@@ -31,7 +31,7 @@ bool RanksHigher(const LanPlayerRecord& a, const LanPlayerRecord& b) {
          std::tie(a.battle_points, a.wins, a.games, b.gamertag);
 }
 
-// May lie behind the last one.
+// May lie past the last one.
 size_t FirstRowOf(const Players& players, uint64_t pivot, uint32_t max_rows) {
   if (pivot == 0) return 0;
   const auto player = std::ranges::find(players, pivot, &LanPlayerRecord::xuid);

@@ -144,7 +144,7 @@ u32 XamUserGetMembershipTier_entry(u32 user_index) {
 }
 ORVANE_EXPORT(XamUserGetMembershipTier);
 
-// Nobody is. With a block, the answer is its length.
+// No users are friends. With a block, the answer is its length.
 u32 XamUserAreUsersFriends_entry(u32 user_index, u32, u32, mapped_u32 out_are_friends,
                                  u32 overlapped) {
   const X_RESULT error = CheckUser(user_index);

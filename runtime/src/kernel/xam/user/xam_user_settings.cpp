@@ -30,7 +30,7 @@ struct X_PROFILE_SETTING_RECORD {
 };
 static_assert(sizeof(X_PROFILE_SETTING_RECORD) == 40);
 
-// The records follow, and behind them the bytes of strings and binary values.
+// The records follow, and after them the bytes of strings and binary values.
 struct ReadResults {
   be_u32 record_count;
   be_u32 records_address;

@@ -34,7 +34,7 @@ TEST_F(XamUser, EachExportHasItsOwnRuleForUsers) {
   const struct {
     int line;
     PPCFunc* function;
-    std::vector<uint64_t> arguments;  // behind the user
+    std::vector<uint64_t> arguments;  // after the user
     std::vector<uint64_t> results;    // for the users 0, 3, 4 and 255
   } kCases[] = {
       {__LINE__,

@@ -31,7 +31,7 @@ class RecordedWindow final : public WindowListener, public WindowInputListener {
   HWND hwnd() const { return static_cast<HWND>(window_->GetNativeWindowHandle()); }
 
   bool Has(std::string_view event) const { return std::ranges::count(events_, event) != 0; }
-  // Forgets all; gives those that begin so.
+  // Forgets all; gives those that begin with the text.
   Events Take(std::string_view beginning = "") {
     std::erase_if(events_, [&](const std::string& event) { return !event.starts_with(beginning); });
     return std::exchange(events_, {});

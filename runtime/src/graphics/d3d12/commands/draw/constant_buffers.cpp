@@ -87,7 +87,7 @@ bool ConstantBuffers::UploadRegisters(ConstantBufferBinding& buffer, uint32_t fi
 bool ConstantBuffers::UpdateFloats(Floats& floats, const Shader* shader, uint32_t first_register) {
   static constexpr ConstantUsage kNone;
   const ConstantUsage& usage = shader ? shader->usage().constant_usage : kNone;
-  // A shader that reads none is content with any buffer, which so stays good for the next.
+  // A shader that reads none takes any buffer, so this one stays good for the next.
   if (usage.float_count != 0 && floats.map != usage.float_bitmap) floats.buffer.up_to_date = false;
   if (floats.buffer.up_to_date) return true;
 

@@ -1,4 +1,4 @@
-// Turns the guest's draw, as it stands in the registers, into commands of the host. The command
+// Turns the guest's draw, as the registers describe it, into commands of the host. The command
 // processor owns it and tells it of everything that makes a cached binding stale. For the
 // "GPU Commands" thread.
 #pragma once

@@ -1,4 +1,4 @@
-// The state of a draw that is no part of its pipeline: viewport, scissor, topology and, with host
+// The state of a draw that is not part of its pipeline: viewport, scissor, topology and, with host
 // render targets, blend factor and stencil reference. For the "GPU Commands" thread.
 #pragma once
 
@@ -19,7 +19,7 @@ class FixedFunction {
                 const D3D12RenderTargetCache& render_targets);
 
   void InvalidateViewport() { viewport_key_.reset(); }
-  // Worked out anew only when something that it depends on has changed.
+  // Worked out again only when something that it depends on has changed.
   const draw_util::HostViewport& GetViewport(reg::DepthControl normalized_depth_control,
                                              bool shader_writes_depth);
 

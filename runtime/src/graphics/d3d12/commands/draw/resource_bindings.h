@@ -32,7 +32,7 @@ class StageResources {
  public:
   using Samplers = std::vector<D3D12TextureCache::SamplerParameters>;
 
-  // Each takes the shader's present ones, and tells whether they are others than before.
+  // Each takes the shader's present ones, and tells whether they differ from the last ones.
   bool UpdateTextures(const D3D12Shader& shader, const D3D12TextureCache& cache);
   bool UpdateSamplers(const D3D12Shader& shader, const D3D12TextureCache& cache);
 

@@ -19,7 +19,7 @@ namespace {
 using orvane::testing::ExpectDevicePass;
 using ::testing::IsEmpty;
 
-// No multiples of the thread group's sides.
+// Not multiples of the thread group's sides.
 constexpr int kWidth = 150, kHeight = 101;
 constexpr int kPixelCount = kWidth * kHeight;
 

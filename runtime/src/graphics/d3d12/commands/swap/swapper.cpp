@@ -54,10 +54,10 @@ void Swapper::Swap(const SwapRequest& request, CommandProcessor::SwapPostEffect 
                                  auto& output = static_cast<OutputPasses::RefreshContext&>(context);
                                  if (!passes_.Record(*source, effect, output)) return false;
                                  capture_.Record(*source);
-                                 // The presenter's own commands come behind these.
+                                 // The presenter's own commands come after these.
                                  if (services_.EndSubmission(true)) return true;
-                                 // They go off later than the presenter thinks, which may have let
-                                 // go of the texture by then.
+                                 // They are sent later than the presenter thinks, which may have
+                                 // let go of the texture by then.
                                  services_.QueueForDeletion(output.texture());
                                  return false;
                                });

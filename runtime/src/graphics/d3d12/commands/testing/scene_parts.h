@@ -12,7 +12,7 @@ std::vector<cmd::Vertex> Box(const cmd::Rectangle& area, const cmd::Float4& valu
 // A new stream that has set and cleared a target of 64 by 64, and loaded the plain shaders.
 cmd::Stream BeginScene(cmd::Arena& arena, const cmd::Target& target = {});
 
-// As the plain one, and exports the value of vertex i as element i of each of so many streams,
+// As the plain one, and exports the value of vertex i as element i of each of that many streams,
 // which are the constants from kFirstExportStream on.
 inline constexpr uint32_t kFirstExportStream = 10;
 cmd::Words ExportingVertexShader(uint32_t stream_count = 1);

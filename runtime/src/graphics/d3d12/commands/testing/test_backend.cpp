@@ -80,7 +80,7 @@ void BackendEnvironment::Configure(const std::string& name, const std::string& v
 TestBackend::TestBackend(const BackendOptions& options)
     : BackendEnvironment(options),
       TestGpu(std::make_unique<TestGraphicsSystem>(options.has_presenter)) {
-  OnGpuThread([] {});  // Behind its set-up.
+  OnGpuThread([] {});  // After its set-up.
 }
 
 void TestBackend::Settle() {

@@ -51,7 +51,7 @@ class TestCommandProcessor final : public D3D12CommandProcessor {
   // No draw profits from what earlier ones have bound or worked out.
   bool forgets_everything = false;
   uint32_t failed_draws = 0;  // Resolves among them.
-  // Runs behind every draw.
+  // Runs after every draw.
   std::function<void()> after_draw;
 
  private:

@@ -50,7 +50,7 @@ class AppsTest : public ::testing::Test {
 
   AppsTest() { RegisterApps(&title_.state()); }
 
-  // In guest memory, with zeros behind them up to a page.
+  // In guest memory, with zeros after them up to the end of a page.
   uint32_t Put(const Words& words = {}) {
     const auto size = static_cast<uint32_t>(4 * words.size() + 4);
     const uint32_t address = title_.memory().SystemAlloc(size, 32);

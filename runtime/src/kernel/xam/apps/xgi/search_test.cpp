@@ -200,7 +200,7 @@ TEST_F(SearchTest, UsesBoundedGuestMemoryAndFreesNothingEarly) {
   for (int round = 1; round <= testing::Rounds(80, 1000); ++round) {
     for (uint64_t id = 1; id <= 64 && round % 50 == 1; ++id) {
       SystemLinkLobby lobby = Lobby(id);
-      lobby.flags = static_cast<uint32_t>(round);  // so that it is known to have been heard anew
+      lobby.flags = static_cast<uint32_t>(round);  // so that it is known to have been heard again
       link_.Advertise(lobby, LoopbackLink::PeerOf(id));
     }
     Send(kSearch, {0, 0, 64, 0, 0, 0, kRoom, out_});

@@ -85,7 +85,7 @@ using PrivateFlags = std::span<const be_u32>;
 // Those for whom there is no room are left out.
 void AddLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags);
 void RemoveLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags);
-// Who is there already takes no second place, and who leaves frees the one that they had.
+// A player who is there already takes no second place, and one who leaves frees theirs.
 void AddRemotePlayers(SystemLinkSession& session, std::span<const be_u64> xuids,
                       PrivateFlags private_flags);
 void RemoveRemotePlayers(SystemLinkSession& session, std::span<const be_u64> xuids);

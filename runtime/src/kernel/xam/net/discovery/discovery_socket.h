@@ -1,5 +1,5 @@
 // The UDP socket of the discovery service, on the system-link adapter. Any thread may send; one
-// receives. Who uses it shares it, so that its number never comes to mean a socket of the game.
+// receives. Its users share ownership, so its number never becomes that of a game's socket.
 #pragma once
 
 #include <winsock2.h>
@@ -13,7 +13,7 @@
 
 namespace orvane::kernel::xam {
 
-// Addresses in network order, from a list with commas. Warns of what is none.
+// Addresses in network order, from a list with commas. Warns of what is not an address.
 std::vector<uint32_t> ParseSystemLinkPeers(std::string_view text);
 
 class DiscoverySocket {

@@ -42,7 +42,7 @@ std::string FormatSockaddr(const XSocketAddress& address);
 // Overwrites the host's last error.
 std::string DescribeSocketEndpoints(const XSocket& socket);
 
-// Null, with the guest's last error set, when the handle is no socket's.
+// Null, with the guest's last error set, when the handle is not a socket's.
 SocketRef FindSocket(X_HANDLE handle);
 
 // Sets the guest's last error, and returns kSocketFailure.
