@@ -211,15 +211,19 @@ class DxbcShaderTranslator : public ShaderTranslator {
                  uint32_t scratch_temp);
 
   // memory_export.cpp. Data elements are named by a mask, then by their registers.
+  struct MemoryExport;
   void EmitMemoryExport(uint8_t export_data);
   void KillPixel(dxbc::When when, const Src& condition, uint8_t exported);
-  void ConvertMemoryExport(std::span<const uint32_t> elements, const Src& is_signed,
-                           const Src& is_integer, Scalar format_then_size);
+  void PrepareMemoryExport(const MemoryExport& exported);
+  void AddressMemoryExport(const MemoryExport& exported);
+  void StoreMemoryExport(const MemoryExport& exported);
+  void ConvertMemoryExport(std::span<const uint32_t> elements, const Src& format,
+                           const Src& is_signed, const Src& is_integer, Scalar size_log2);
   void PackMemoryExportFixedPoint(std::span<const uint32_t> elements,
                                   const std::array<uint32_t, 4>& widths, const Src& is_signed,
                                   const Src& is_integer);
   void ZeroMemoryExportNaNs(std::span<const uint32_t> elements, uint32_t component_mask);
-  void SwapMemoryExport(std::span<const uint32_t> elements, Scalar mode, Scalar scratch);
+  void SwapMemoryExport(std::span<const uint32_t> elements, Scalar byte_order);
 
   // fetch_texture.cpp, texture_sampling.cpp, texture_bindings.cpp
   class TextureFetch;
@@ -272,7 +276,14 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void EmitPsiStencilTest(uint32_t sample, Scalar word, uint32_t temp);
   enum class Channels { kColor, kAlpha };
   void EmitPsiOutputMerger();
-  void EmitPsiColorTargetWrite(uint32_t rt_index, uint32_t temp);
+  struct PsiColorTarget;
+  void EmitPsiColorTargetWrite(uint32_t rt_index);
+  void PreparePsiColor(const PsiColorTarget& target);
+  void BeginIf64BitPsiColor(const PsiColorTarget& target);
+  void AddressPsiColor(const PsiColorTarget& target);
+  void AddressNextPsiColor(const PsiColorTarget& target, uint32_t sample);
+  void MergePsiColor(const PsiColorTarget& target);
+  void StorePsiColor(const PsiColorTarget& target);
   void EmitPsiBlend(uint32_t rt_index, Channels channels, uint32_t destination, Scalar test);
   void EmitPsiColorBlendFactorCases(uint32_t source_temp, uint32_t destination_temp,
                                     uint32_t factor_temp);
