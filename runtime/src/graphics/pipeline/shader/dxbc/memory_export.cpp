@@ -134,11 +134,11 @@ struct DxbcShaderTranslator::MemoryExport {
 void DxbcShaderTranslator::EmitMemoryExport(uint8_t export_data) {
   if (!export_data) return;
   dxbc::Assembler& a = code_assembler_;
-  const uint32_t temps_before = system_temp_count_current_;
-  a.OpIf(When::kNonZero, Scalar(system_temp_memexport_enabled_and_eM_written_, 0));
+  const uint32_t temps_before = temps_.system_temp_count_current;
+  a.OpIf(When::kNonZero, Scalar(temps_.system_temp_memexport_enabled_and_eM_written, 0));
   const uint32_t marks = PushSystemTemp();
   const Scalar is_sound(marks, 0);
-  a.OpUShr(Dest::R(marks), Src::R(system_temp_memexport_address_), Src::L(30, 23, 23, 23));
+  a.OpUShr(Dest::R(marks), Src::R(temps_.system_temp_memexport_address), Src::L(30, 23, 23, 23));
   a.OpIEq(Dest::R(marks), Src::R(marks),
           Src::L(0b01u, kStreamMarker, kStreamMarker, kStreamMarker));
   a.OpAnd(Dest::R(marks, "xy"), Src::R(marks), Src::R(marks, "zwww"));
@@ -157,7 +157,7 @@ void DxbcShaderTranslator::EmitMemoryExport(uint8_t export_data) {
 
   a.OpEndIf();
   a.OpEndIf();
-  PopSystemTemp(system_temp_count_current_ - temps_before);
+  PopSystemTemp(temps_.system_temp_count_current - temps_before);
 }
 
 // Gives the data the form that it has in memory.
@@ -165,12 +165,12 @@ void DxbcShaderTranslator::PrepareMemoryExport(const MemoryExport& exported) {
   std::array<uint32_t, 5> registers;
   uint32_t count = 0;
   for (uint32_t i = 0; i < registers.size(); ++i) {
-    if (exported.elements >> i & 1) registers[count++] = system_temps_memexport_data_[i];
+    if (exported.elements >> i & 1) registers[count++] = temps_.system_temps_memexport_data[i];
   }
   const std::span<const uint32_t> elements(registers.data(), count);
 
   dxbc::Assembler& a = code_assembler_;
-  const Src stream = Src::R(system_temp_memexport_address_);
+  const Src stream = Src::R(temps_.system_temp_memexport_address);
   const uint32_t description = PushSystemTemp();
   const Scalar format(description, 0), is_signed(description, 1), is_integer(description, 2),
       exchanges_red_and_blue(description, 3);
@@ -193,8 +193,8 @@ void DxbcShaderTranslator::PrepareMemoryExport(const MemoryExport& exported) {
 // stream has room for.
 void DxbcShaderTranslator::AddressMemoryExport(const MemoryExport& exported) {
   dxbc::Assembler& a = code_assembler_;
-  const Src stream = Src::R(system_temp_memexport_address_);
-  const Scalar written(system_temp_memexport_enabled_and_eM_written_, 1);
+  const Src stream = Src::R(temps_.system_temp_memexport_address);
+  const Scalar written(temps_.system_temp_memexport_enabled_and_eM_written, 1);
   const uint32_t scalars = PushSystemTemp();
   const Scalar start(scalars, 0), first_index(scalars, 1), end(scalars, 2), moved(scalars, 3);
   a.OpIShl(start, stream.x(), Src::L(2));
@@ -227,13 +227,13 @@ void DxbcShaderTranslator::AddressMemoryExport(const MemoryExport& exported) {
 
 void DxbcShaderTranslator::StoreMemoryExport(const MemoryExport& exported) {
   dxbc::Assembler& a = code_assembler_;
-  const Dest memory = Dest::U(AssignUav(uav_index_shared_memory_), 0);
+  const Dest memory = Dest::U(AssignUav(views_.uav_index_shared_memory), 0);
   // Calls `store(data, address)`.
   const auto for_each_stored = [&](auto&& store) {
-    for (uint32_t i = 0; i < system_temps_memexport_data_.size(); ++i) {
+    for (uint32_t i = 0; i < temps_.system_temps_memexport_data.size(); ++i) {
       if (!(exported.elements >> i & 1)) continue;
       a.OpIf(When::kNonZero, MemoryExport::Of(exported.is_stored, i));
-      store(system_temps_memexport_data_[i], MemoryExport::Of(exported.addresses, i));
+      store(temps_.system_temps_memexport_data[i], MemoryExport::Of(exported.addresses, i));
       a.OpEndIf();
     }
   };
@@ -386,7 +386,7 @@ void DxbcShaderTranslator::KillPixel(When when, const Src& condition, uint8_t ex
   EmitMemoryExport(exported);
   a.OpDiscard(When::kNonZero, Src::L(0xFFFFFFFF));
   // Its samples are covered no longer.
-  if (edram_rov_used_) a.OpMov(Scalar(system_temp_rov_params_, 0), Src::L(0));
+  if (edram_rov_used_) a.OpMov(Scalar(temps_.system_temp_rov_params, 0), Src::L(0));
   a.OpEndIf();
 }
 

@@ -37,9 +37,9 @@ TEST(DxbcShaderTranslator, SystemTemps) {
       dxbc::Assembler(expected, statistics).OpMov(dxbc::Dest::R(first + 5, "xz"), dxbc::Src::L(0));
       EXPECT_THAT(t.shader_code_, ElementsAreArray(expected));
       t.PopSystemTemp(3);
-      EXPECT_EQ(t.system_temp_count_current_, 3u);
+      EXPECT_EQ(t.temps_.system_temp_count_current, 3u);
       t.PopSystemTemp(5);
-      EXPECT_EQ(t.system_temp_count_current_, 0u);
+      EXPECT_EQ(t.temps_.system_temp_count_current, 0u);
     });
   }
 }
@@ -71,7 +71,7 @@ TEST(DxbcShaderTranslator, SystemConstants) {
     TestTranslator t;
     t.Write(shader, 0, [&](TestTranslator&) {
       EXPECT_EQ(t.LoadSystemConstant(test.constant, test.element), test.operand);
-      EXPECT_EQ(t.system_constants_used_, uint64_t{1} << test.bit);
+      EXPECT_EQ(t.buffers_.system_constants_used, uint64_t{1} << test.bit);
     });
   }
 }

@@ -38,7 +38,8 @@ enum BlendFactor : uint32_t {
 
 void DxbcShaderTranslator::EmitPsiOutputMerger() {
   dxbc::Assembler& a = code_assembler_;
-  const Scalar coverage(system_temp_rov_params_, 0), address(system_temp_rov_params_, 1);
+  const Scalar coverage(temps_.system_temp_rov_params, 0),
+      address(temps_.system_temp_rov_params, 1);
   const Scalar test(PushSystemTemp(), 0);
 
   if (is_psi_depth_test_late()) {
@@ -48,7 +49,7 @@ void DxbcShaderTranslator::EmitPsiOutputMerger() {
     for (uint32_t sample = 0; sample < 4; ++sample) {
       a.OpAnd(test, coverage, Src::L(16u << sample));
       a.OpIf(When::kNonZero, test);
-      StoreEdramWord(address, Scalar(system_temp_depth_stencil_, sample));
+      StoreEdramWord(address, Scalar(temps_.system_temp_depth_stencil, sample));
       a.OpEndIf();
       if (sample < 3) a.OpIAdd(address, address, Src::L(edram_layout().SampleStep(sample)));
     }
@@ -79,7 +80,7 @@ struct DxbcShaderTranslator::PsiColorTarget {
 
 void DxbcShaderTranslator::EmitPsiColorTargetWrite(uint32_t rt_index) {
   dxbc::Assembler& a = code_assembler_;
-  const Scalar coverage(system_temp_rov_params_, 0);
+  const Scalar coverage(temps_.system_temp_rov_params, 0);
   const uint32_t packed = PushSystemTemp(), scalars = PushSystemTemp();
   const PsiColorTarget target = {
       .index = rt_index,
@@ -88,7 +89,7 @@ void DxbcShaderTranslator::EmitPsiColorTargetWrite(uint32_t rt_index) {
           LoadSystemConstant(SystemConstant::br_edram_rt_blend_factors_ops).Select(rt_index),
       .keep_mask = LoadSystemConstant(SystemConstant::br_edram_rt_keep_mask, rt_index / 2)(
           rt_index % 2 ? Swizzle("zwzw") : Swizzle("xyxy")),
-      .color = system_temps_color_[rt_index],
+      .color = temps_.system_temps_color[rt_index],
       .packed = {packed, 0},
       .address = {scalars, 0},
       .second_address = {scalars, 1},
@@ -152,7 +153,8 @@ void DxbcShaderTranslator::BeginIf64BitPsiColor(const PsiColorTarget& target) {
 
 void DxbcShaderTranslator::AddressPsiColor(const PsiColorTarget& target) {
   dxbc::Assembler& a = code_assembler_;
-  const Scalar offset_32bpp(system_temp_rov_params_, 2), offset_64bpp(system_temp_rov_params_, 3);
+  const Scalar offset_32bpp(temps_.system_temp_rov_params, 2),
+      offset_64bpp(temps_.system_temp_rov_params, 3);
   a.OpAnd(target.test, target.format, Src::L(kEdramRTFormatFlag64bpp));
   a.OpMovC(target.address, target.test, offset_64bpp, offset_32bpp);
   a.OpIAdd(target.address, target.address,
@@ -232,7 +234,7 @@ void DxbcShaderTranslator::EmitPsiBlend(uint32_t rt_index, Channels channels, ui
   const Src blending =
       LoadSystemConstant(SystemConstant::br_edram_rt_blend_factors_ops).Select(rt_index);
   const Src limits = LoadSystemConstant(SystemConstant::br_edram_rt_clamp, rt_index);
-  const uint32_t source = system_temps_color_[rt_index];
+  const uint32_t source = temps_.system_temps_color[rt_index];
 
   const auto if_blending = [&](When when, uint32_t bit) {
     a.OpAnd(test, blending, Src::L(bit << first_bit));
