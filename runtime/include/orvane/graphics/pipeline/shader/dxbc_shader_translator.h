@@ -118,6 +118,8 @@ class DxbcShaderTranslator : public ShaderTranslator {
   // Whether the shader runs once per sample, to convert depth and to export memory only once.
   bool is_sample_index_used() const;
   bool UseSwitchForControlFlow() const { return use_switch_for_control_flow_; }
+  // Then the translation ends early and leaves nothing.
+  bool is_code_too_long() const;
   // Scratch registers are given back in reverse order before the operation that took them ends.
   uint32_t PushSystemTemp(uint32_t zero_mask = 0, uint32_t count = 1);
   void PopSystemTemp(uint32_t count = 1);

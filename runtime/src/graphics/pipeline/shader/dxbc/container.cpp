@@ -33,6 +33,10 @@ constexpr uint32_t kTypeDescriptorIndices = 13;
 }  // namespace
 
 std::vector<uint8_t> DxbcShaderTranslator::CompleteTranslation() {
+  if (is_code_too_long()) {
+    EmitTranslationError("The translated code is too long");
+    return {};
+  }
   CompleteShaderCode();
   return WriteContainer();
 }

@@ -12,8 +12,9 @@ namespace {
 
 constexpr uint32_t kVendorIntel = 0x8086;
 
-// Far above what any real shader needs. Microcode can repeat itself through overlapping blocks.
-constexpr size_t kMaxCodeWords = 4 << 20;
+// Eight times what large shaders take. Microcode can repeat itself through overlapping blocks, so
+// that a small file could cost seconds and gigabytes.
+constexpr size_t kMaxCodeWords = 1 << 19;
 
 }  // namespace
 
@@ -86,9 +87,11 @@ std::vector<uint8_t> DxbcShaderTranslator::CreateDepthOnlyPixelShader() {
 }
 
 void DxbcShaderTranslator::ProcessCfInstructionBegin(uint32_t) {
-  if (shader_code_.size() <= kMaxCodeWords) return;
-  EmitTranslationError("The translated code is too long");
-  StopTranslation();
+  if (is_code_too_long()) StopTranslation();
+}
+
+bool DxbcShaderTranslator::is_code_too_long() const {
+  return shader_code_.size() > kMaxCodeWords;
 }
 
 bool DxbcShaderTranslator::is_early_depth_stencil_forced() const {
