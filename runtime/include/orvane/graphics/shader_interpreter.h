@@ -70,7 +70,9 @@ class ShaderInterpreter {
   void Run();
   uint32_t StartLoop(const LoopStartRecord& start);
   uint32_t EndLoop(const LoopEndRecord& end);
-  bool IsConditionMet(ExecKind kind, uint32_t bool_constant_index, bool condition) const;
+  // Of a block, a call or a jump.
+  template <typename Record>
+  bool IsConditionMet(const Record& record) const;
   void ExecuteClause(const ExecRecord& exec);
   int32_t GetLoopIndex() const;
   uint32_t GetRegisterIndex(uint32_t index, AddressingMode addressing) const;

@@ -1,3 +1,4 @@
+#include <orvane/graphics/registers/control_flow.h>
 #include <orvane/graphics/shader_interpreter.h>
 #include <orvane/ppc/fp_environment.h>
 
@@ -46,82 +47,53 @@ void ShaderInterpreter::Run() {
     if (!slot) return;
     const CfInstruction instruction = GetCfInstruction(*slot, index % 2);
     const uint32_t current = index++;
-    switch (instruction.opcode()) {
-      case CfOpcode::kNop:
-      case CfOpcode::kNoEffect:
-        break;
-      case CfOpcode::kExec:
-      case CfOpcode::kExecEnd:
-      case CfOpcode::kCondExec:
-      case CfOpcode::kCondExecEnd:
-      case CfOpcode::kPredExec:
-      case CfOpcode::kPredExecEnd:
-      case CfOpcode::kCondExecClean:
-      case CfOpcode::kCondExecCleanEnd: {
-        ExecRecord exec;
-        ParseAnyExecInstruction(instruction, current, exec);
-        // An end whose condition is not met does not end the shader.
-        if (!IsConditionMet(exec.kind, exec.bool_constant_index, exec.condition)) break;
-        ExecuteClause(exec);
-        executed += exec.instruction_count;
-        if (exec.is_end) return;
-        break;
-      }
-      case CfOpcode::kLoopStart: {
-        LoopStartRecord start;
-        ParseLoopStartInstruction(instruction, current, start);
-        index = StartLoop(start);
-        break;
-      }
-      case CfOpcode::kLoopEnd: {
-        LoopEndRecord end;
-        ParseLoopEndInstruction(instruction, current, end);
-        index = EndLoop(end);
-        break;
-      }
-      case CfOpcode::kCondCall: {
-        CallRecord call;
-        ParseCallInstruction(instruction, current, call);
-        if (state_.call_depth < state_.return_addresses.size() &&
-            IsConditionMet(call.kind, call.bool_constant_index, call.condition)) {
-          state_.return_addresses[state_.call_depth++] = index;
-          index = call.target_address;
-        }
-        break;
-      }
-      case CfOpcode::kReturn:
-        if (state_.call_depth) index = state_.return_addresses[--state_.call_depth];
-        break;
-      case CfOpcode::kCondJump: {
-        JumpRecord jump;
-        ParseJumpInstruction(instruction, current, jump);
-        if (IsConditionMet(jump.kind, jump.bool_constant_index, jump.condition)) {
-          index = jump.target_address;
-        }
-        break;
-      }
-      case CfOpcode::kAlloc: {
-        AllocRecord alloc;
-        ParseAllocInstruction(instruction, current, type_ == ShaderType::kVertex, alloc);
-        if (export_sink_) export_sink_->AllocExport(alloc.kind, alloc.size);
-        break;
-      }
-    }
+    bool has_ended = false;
+    VisitControlFlow(
+        instruction, current, type_ == ShaderType::kVertex,
+        ControlFlowVisitor{[&](const ExecRecord& exec) {
+                             // An end whose condition is not met does not end the shader.
+                             if (!IsConditionMet(exec)) return;
+                             ExecuteClause(exec);
+                             executed += exec.instruction_count;
+                             has_ended = exec.is_end;
+                           },
+                           [&](const LoopStartRecord& start) { index = StartLoop(start); },
+                           [&](const LoopEndRecord& end) { index = EndLoop(end); },
+                           [&](const CallRecord& call) {
+                             if (state_.call_depth == state_.return_addresses.size() ||
+                                 !IsConditionMet(call)) {
+                               return;
+                             }
+                             state_.return_addresses[state_.call_depth++] = index;
+                             index = call.target_address;
+                           },
+                           [&](const ReturnRecord&) {
+                             if (state_.call_depth)
+                               index = state_.return_addresses[--state_.call_depth];
+                           },
+                           [&](const JumpRecord& jump) {
+                             if (IsConditionMet(jump)) index = jump.target_address;
+                           },
+                           [&](const AllocRecord& alloc) {
+                             if (export_sink_) export_sink_->AllocExport(alloc.kind, alloc.size);
+                           },
+                           [](const NopRecord&) {}});
+    if (has_ended) return;
   }
 }
 
-bool ShaderInterpreter::IsConditionMet(ExecKind kind, uint32_t bool_constant_index,
-                                       bool condition) const {
-  switch (kind) {
+template <typename Record>
+bool ShaderInterpreter::IsConditionMet(const Record& record) const {
+  switch (record.kind) {
     case ExecKind::kUnconditional:
       return true;
     case ExecKind::kConditional: {
       const uint32_t constants =
-          register_file_[reg::SHADER_CONSTANT_BOOL_000_031 + bool_constant_index / 32];
-      return (constants >> bool_constant_index % 32 & 1) == condition;
+          register_file_[reg::SHADER_CONSTANT_BOOL_000_031 + record.bool_constant_index / 32];
+      return (constants >> record.bool_constant_index % 32 & 1) == record.condition;
     }
     case ExecKind::kPredicated:
-      return state_.predicate == condition;
+      return state_.predicate == record.condition;
   }
   return false;
 }

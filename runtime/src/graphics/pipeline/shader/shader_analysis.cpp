@@ -1,6 +1,7 @@
 #include <orvane/core/log.h>
 #include <orvane/graphics/flags.h>
 #include <orvane/graphics/pipeline/shader/shader.h>
+#include <orvane/graphics/registers/control_flow.h>
 #include <orvane/platform/filesystem.h>
 
 #include "graphics/registers/append_format.h"
@@ -60,18 +61,19 @@ void Shader::AnalyzeUcode(StringBuffer& buffer) {
     }
     AppendFormat(buffer, "/* {:4d}.{} */ ", index / 2, index % 2);
     const CfInstruction instruction = GetCfInstruction(*GetSlot(index / 2), index % 2);
-    if (instruction.is_exec()) {
-      ExecRecord exec;
-      ParseAnyExecInstruction(instruction, index, exec);
-      exec.Disassemble(buffer);
-      if (exec.kind == ExecKind::kConditional) {
-        MarkUsed(usage_.constant_usage.bool_bitmap, exec.bool_constant_index);
-      }
-      is_complete &=
-          AnalyzeExecBlock(exec, last_full_vertex_fetch, next_texture_binding_index, buffer);
-    } else {
-      AnalyzeControlFlowInstruction(instruction, index, buffer);
-    }
+    VisitControlFlow(instruction, index, is_vertex(),
+                     ControlFlowVisitor{[&](const ExecRecord& exec) {
+                                          exec.Disassemble(buffer);
+                                          GatherControlFlowInformation(exec);
+                                          is_complete &=
+                                              AnalyzeExecBlock(exec, last_full_vertex_fetch,
+                                                               next_texture_binding_index, buffer);
+                                        },
+                                        [&](const NopRecord&) { buffer.Append("      cnop\n"); },
+                                        [&](const auto& record) {
+                                          record.Disassemble(buffer);
+                                          GatherControlFlowInformation(record);
+                                        }});
   }
   ucode_disassembly_ = buffer.to_string();
   if (!is_complete) {
@@ -90,67 +92,15 @@ void Shader::AnalyzeUcode(StringBuffer& buffer) {
   }
 }
 
-void Shader::AnalyzeControlFlowInstruction(CfInstruction instruction, uint32_t cf_index,
-                                           StringBuffer& buffer) {
+template <typename Record>
+void Shader::GatherControlFlowInformation(const Record& record) {
   ConstantUsage& constants = usage_.constant_usage;
-  const auto analyze_branch = [&](const auto& branch) {
-    branch.Disassemble(buffer);
-    if (branch.kind == ExecKind::kConditional) {
-      MarkUsed(constants.bool_bitmap, branch.bool_constant_index);
+  if constexpr (requires { record.loop_constant_index; }) {
+    constants.loop_bitmap |= 1u << record.loop_constant_index;
+  } else if constexpr (requires { record.bool_constant_index; }) {
+    if (record.kind == ExecKind::kConditional) {
+      MarkUsed(constants.bool_bitmap, record.bool_constant_index);
     }
-  };
-  switch (instruction.opcode()) {
-    case CfOpcode::kNop:
-      buffer.Append("      cnop\n");
-      break;
-    case CfOpcode::kLoopStart: {
-      LoopStartRecord record;
-      ParseLoopStartInstruction(instruction, cf_index, record);
-      record.Disassemble(buffer);
-      constants.loop_bitmap |= 1u << record.loop_constant_index;
-      break;
-    }
-    case CfOpcode::kLoopEnd: {
-      LoopEndRecord record;
-      ParseLoopEndInstruction(instruction, cf_index, record);
-      record.Disassemble(buffer);
-      constants.loop_bitmap |= 1u << record.loop_constant_index;
-      break;
-    }
-    case CfOpcode::kCondCall: {
-      CallRecord record;
-      ParseCallInstruction(instruction, cf_index, record);
-      analyze_branch(record);
-      break;
-    }
-    case CfOpcode::kCondJump: {
-      JumpRecord record;
-      ParseJumpInstruction(instruction, cf_index, record);
-      analyze_branch(record);
-      break;
-    }
-    case CfOpcode::kReturn: {
-      ReturnRecord record;
-      ParseReturnInstruction(instruction, cf_index, record);
-      record.Disassemble(buffer);
-      break;
-    }
-    case CfOpcode::kAlloc: {
-      AllocRecord record;
-      ParseAllocInstruction(instruction, cf_index, is_vertex(), record);
-      record.Disassemble(buffer);
-      break;
-    }
-    case CfOpcode::kNoEffect:
-    case CfOpcode::kExec:
-    case CfOpcode::kExecEnd:
-    case CfOpcode::kCondExec:
-    case CfOpcode::kCondExecEnd:
-    case CfOpcode::kPredExec:
-    case CfOpcode::kPredExecEnd:
-    case CfOpcode::kCondExecClean:
-    case CfOpcode::kCondExecCleanEnd:
-      break;
   }
 }
 
@@ -347,37 +297,24 @@ void Shader::PropagateExportMarks() {
       if (!is_writer) before |= written;
       is_writer = false;
 
-      const CfInstruction instruction = instruction_at(index);
       bool goes_on = true;
-      switch (instruction.opcode()) {
-        case CfOpcode::kExecEnd:
-          usage_.export_data_written_before_end |= written;
-          goes_on = false;
-          break;
-        case CfOpcode::kCondExecEnd:
-        case CfOpcode::kPredExecEnd:
-        case CfOpcode::kCondExecCleanEnd:
-          usage_.export_data_written_before_end |= written;
-          break;
-        case CfOpcode::kLoopStart:
-        case CfOpcode::kLoopEnd:
-        case CfOpcode::kCondCall:
-          pending.push_back(instruction.target());
-          break;
-        case CfOpcode::kCondJump: {
-          JumpRecord jump;
-          ParseJumpInstruction(instruction, index, jump);
-          pending.push_back(jump.target_address);
-          goes_on = jump.kind != ExecKind::kUnconditional;
-          break;
-        }
-        case CfOpcode::kReturn:
-        case CfOpcode::kAlloc:
-          goes_on = false;
-          break;
-        default:
-          break;
-      }
+      VisitControlFlow(
+          instruction_at(index), index, is_vertex(),
+          ControlFlowVisitor{
+              [&](const ExecRecord& exec) {
+                if (!exec.is_end) return;
+                usage_.export_data_written_before_end |= written;
+                goes_on = exec.kind != ExecKind::kUnconditional;
+              },
+              [&](const LoopStartRecord& start) { pending.push_back(start.loop_skip_address); },
+              [&](const LoopEndRecord& end) { pending.push_back(end.loop_body_address); },
+              [&](const CallRecord& call) { pending.push_back(call.target_address); },
+              [&](const JumpRecord& jump) {
+                pending.push_back(jump.target_address);
+                goes_on = jump.kind != ExecKind::kUnconditional;
+              },
+              [&](const ReturnRecord&) { goes_on = false; },
+              [&](const AllocRecord&) { goes_on = false; }, [](const NopRecord&) {}});
       if (goes_on) pending.push_back(index + 1);
     }
   }

@@ -1,5 +1,6 @@
 #include <orvane/core/log.h>
 #include <orvane/graphics/pipeline/shader/shader_translator.h>
+#include <orvane/graphics/registers/control_flow.h>
 
 #include <algorithm>
 #include <utility>
@@ -67,71 +68,28 @@ bool ShaderTranslator::TranslateAnalyzedShader(Shader::Translation& translation)
 }
 
 void ShaderTranslator::TranslateControlFlowInstruction(CfInstruction instruction) {
-  const uint32_t index = current_cf_index_;
-  switch (instruction.opcode()) {
-    case CfOpcode::kNop:
-      ProcessNopInstruction(index);
-      break;
-    case CfOpcode::kExec:
-    case CfOpcode::kExecEnd:
-    case CfOpcode::kCondExec:
-    case CfOpcode::kCondExecEnd:
-    case CfOpcode::kPredExec:
-    case CfOpcode::kPredExecEnd:
-    case CfOpcode::kCondExecClean:
-    case CfOpcode::kCondExecCleanEnd: {
-      ExecRecord record;
-      ParseAnyExecInstruction(instruction, index, record);
-      TranslateExecInstructions(record);
-      break;
-    }
-    case CfOpcode::kLoopStart: {
-      LoopStartRecord record;
-      ParseLoopStartInstruction(instruction, index, record);
-      ProcessLoopStartInstruction(record);
-      break;
-    }
-    case CfOpcode::kLoopEnd: {
-      LoopEndRecord record;
-      ParseLoopEndInstruction(instruction, index, record);
-      ProcessLoopEndInstruction(record);
-      break;
-    }
-    case CfOpcode::kCondCall: {
-      CallRecord record;
-      ParseCallInstruction(instruction, index, record);
-      ProcessCallInstruction(record);
-      break;
-    }
-    case CfOpcode::kReturn: {
-      ReturnRecord record;
-      ParseReturnInstruction(instruction, index, record);
-      ProcessReturnInstruction(record);
-      break;
-    }
-    case CfOpcode::kCondJump: {
-      JumpRecord record;
-      ParseJumpInstruction(instruction, index, record);
-      ProcessJumpInstruction(record);
-      break;
-    }
-    case CfOpcode::kAlloc: {
-      AllocRecord record;
-      ParseAllocInstruction(instruction, index, is_vertex_shader(), record);
-      const auto& marks = usage().cf_export_marks;
-      ProcessAllocInstruction(record, index < marks.size() ? marks[index].export_data_before : 0);
-      break;
-    }
-    case CfOpcode::kNoEffect:
-      break;
-  }
+  VisitControlFlow(instruction, current_cf_index_, is_vertex_shader(),
+                   ControlFlowVisitor{
+                       [this](const NopRecord& nop) { ProcessNopInstruction(nop.dword_index); },
+                       [this](const ExecRecord& exec) { TranslateExecInstructions(exec); },
+                       [this](const LoopStartRecord& start) { ProcessLoopStartInstruction(start); },
+                       [this](const LoopEndRecord& end) { ProcessLoopEndInstruction(end); },
+                       [this](const CallRecord& call) { ProcessCallInstruction(call); },
+                       [this](const ReturnRecord& record) { ProcessReturnInstruction(record); },
+                       [this](const JumpRecord& jump) { ProcessJumpInstruction(jump); },
+                       [this](const AllocRecord& alloc) {
+                         ProcessAllocInstruction(alloc, GetExportDataBefore(alloc.dword_index));
+                       }});
+}
+
+uint8_t ShaderTranslator::GetExportDataBefore(uint32_t cf_index) const {
+  const auto& marks = usage().cf_export_marks;
+  return cf_index < marks.size() ? marks[cf_index].export_data_before : 0;
 }
 
 void ShaderTranslator::TranslateExecInstructions(const ExecRecord& exec) {
   ProcessExecInstructionBegin(exec);
-  const auto& marks = usage().cf_export_marks;
-  uint8_t exported =
-      exec.dword_index < marks.size() ? marks[exec.dword_index].export_data_before : 0;
+  uint8_t exported = GetExportDataBefore(exec.dword_index);
   for (uint32_t i = 0; i < exec.instruction_count; ++i) {
     const std::optional<MicrocodeSlot> words =
         current_shader().GetSlot(exec.instruction_address + i);

@@ -118,15 +118,17 @@ class DxbcShaderTranslator : public ShaderTranslator {
   // Whether the shader runs once per sample, to convert depth and to export memory only once.
   bool is_sample_index_used() const;
   bool UseSwitchForControlFlow() const { return use_switch_for_control_flow_; }
+  // Then the translation ends early and leaves nothing.
+  bool is_code_too_long() const;
   // Scratch registers are given back in reverse order before the operation that took them ends.
   uint32_t PushSystemTemp(uint32_t zero_mask = 0, uint32_t count = 1);
   void PopSystemTemp(uint32_t count = 1);
   // The constant as an operand, its components from x up; marks it as used.
   Src LoadSystemConstant(SystemConstant constant, uint32_t element = 0);
   // Ids of buffers and views follow their first use.
-  uint32_t AssignCbuffer(uint32_t& index) { return Assign(index, cbuffer_count_); }
-  uint32_t AssignSrv(uint32_t& index) { return Assign(index, srv_count_); }
-  uint32_t AssignUav(uint32_t& index) { return Assign(index, uav_count_); }
+  uint32_t AssignCbuffer(uint32_t& index) { return Assign(index, buffers_.cbuffer_count); }
+  uint32_t AssignSrv(uint32_t& index) { return Assign(index, views_.srv_count); }
+  uint32_t AssignUav(uint32_t& index) { return Assign(index, views_.uav_count); }
   // Opens a conditional on any of the bits of br_flags.
   void BeginIfFlag(uint32_t flags, Scalar scratch, dxbc::When when = dxbc::When::kNonZero);
   // Axes along which a guest pixel is several host pixels: x lowest.
@@ -135,11 +137,11 @@ class DxbcShaderTranslator : public ShaderTranslator {
   }
 
   // What the guest's program keeps between its instructions.
-  Scalar previous_scalar() const { return {system_temp_ps_pc_p0_a0_, 0}; }
-  Scalar program_counter() const { return {system_temp_ps_pc_p0_a0_, 1}; }
-  Scalar predicate() const { return {system_temp_ps_pc_p0_a0_, 2}; }
-  Scalar address_register() const { return {system_temp_ps_pc_p0_a0_, 3}; }
-  Scalar loop_index() const { return {system_temp_aL_, 0}; }
+  Scalar previous_scalar() const { return {temps_.system_temp_ps_pc_p0_a0, 0}; }
+  Scalar program_counter() const { return {temps_.system_temp_ps_pc_p0_a0, 1}; }
+  Scalar predicate() const { return {temps_.system_temp_ps_pc_p0_a0, 2}; }
+  Scalar address_register() const { return {temps_.system_temp_ps_pc_p0_a0, 3}; }
+  Scalar loop_index() const { return {temps_.system_temp_aL, 0}; }
   // A temporary register, or an element of the array that they are in when addressed relatively.
   Dest GuestRegister(dxbc::Index index, dxbc::Mask write_mask = 0b1111) const {
     return usage().register_dynamic_addressing ? Dest::X(0, index, write_mask)
@@ -211,15 +213,19 @@ class DxbcShaderTranslator : public ShaderTranslator {
                  uint32_t scratch_temp);
 
   // memory_export.cpp. Data elements are named by a mask, then by their registers.
+  struct MemoryExport;
   void EmitMemoryExport(uint8_t export_data);
   void KillPixel(dxbc::When when, const Src& condition, uint8_t exported);
-  void ConvertMemoryExport(std::span<const uint32_t> elements, const Src& is_signed,
-                           const Src& is_integer, Scalar format_then_size);
+  void PrepareMemoryExport(const MemoryExport& exported);
+  void AddressMemoryExport(const MemoryExport& exported);
+  void StoreMemoryExport(const MemoryExport& exported);
+  void ConvertMemoryExport(std::span<const uint32_t> elements, const Src& format,
+                           const Src& is_signed, const Src& is_integer, Scalar size_log2);
   void PackMemoryExportFixedPoint(std::span<const uint32_t> elements,
                                   const std::array<uint32_t, 4>& widths, const Src& is_signed,
                                   const Src& is_integer);
   void ZeroMemoryExportNaNs(std::span<const uint32_t> elements, uint32_t component_mask);
-  void SwapMemoryExport(std::span<const uint32_t> elements, Scalar mode, Scalar scratch);
+  void SwapMemoryExport(std::span<const uint32_t> elements, Scalar byte_order);
 
   // fetch_texture.cpp, texture_sampling.cpp, texture_bindings.cpp
   class TextureFetch;
@@ -272,7 +278,14 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void EmitPsiStencilTest(uint32_t sample, Scalar word, uint32_t temp);
   enum class Channels { kColor, kAlpha };
   void EmitPsiOutputMerger();
-  void EmitPsiColorTargetWrite(uint32_t rt_index, uint32_t temp);
+  struct PsiColorTarget;
+  void EmitPsiColorTargetWrite(uint32_t rt_index);
+  void PreparePsiColor(const PsiColorTarget& target);
+  void BeginIf64BitPsiColor(const PsiColorTarget& target);
+  void AddressPsiColor(const PsiColorTarget& target);
+  void AddressNextPsiColor(const PsiColorTarget& target, uint32_t sample);
+  void MergePsiColor(const PsiColorTarget& target);
+  void StorePsiColor(const PsiColorTarget& target);
   void EmitPsiBlend(uint32_t rt_index, Channels channels, uint32_t destination, Scalar test);
   void EmitPsiColorBlendFactorCases(uint32_t source_temp, uint32_t destination_temp,
                                     uint32_t factor_temp);
@@ -311,70 +324,86 @@ class DxbcShaderTranslator : public ShaderTranslator {
   // Read once per translation: the frame must be closed as it was opened.
   bool use_switch_for_control_flow_ = true;
 
-  // Constant buffers; those of the system are always the first.
-  uint32_t cbuffer_count_ = 1;
-  uint32_t cbuffer_index_system_constants_ = 0;
-  uint32_t cbuffer_index_float_constants_ = kUnassigned;
-  uint32_t cbuffer_index_bool_loop_constants_ = kUnassigned;
-  uint32_t cbuffer_index_fetch_constants_ = kUnassigned;
-  uint32_t cbuffer_index_descriptor_indices_ = kUnassigned;
-  uint64_t system_constants_used_ = 0;  // Bit per SystemConstant.
+  // What a translation knows of itself so far. Each record belongs to the file that it names; a new
+  // translation begins with fresh ones.
 
-  // Input and output registers, and which of their components are read.
-  uint32_t out_reg_vs_interpolators_ = kUnassigned;
-  uint32_t out_reg_vs_position_ = kUnassigned;
-  uint32_t out_reg_vs_clip_cull_distances_ = kUnassigned;
-  uint32_t out_reg_vs_point_size_ = kUnassigned;
-  uint32_t in_reg_ps_interpolators_ = kUnassigned;
-  uint32_t in_reg_ps_point_coordinates_ = kUnassigned;
-  uint32_t in_reg_ps_position_ = kUnassigned;
-  uint32_t in_reg_ps_front_face_sample_index_ = kUnassigned;
-  uint32_t in_domain_location_used_ = 0;
-  bool in_control_point_index_used_ = false;
-  uint32_t in_position_used_ = 0;
-  bool in_front_face_used_ = false;
-
-  // System temporaries: a stack behind the guest's registers. These stay for the whole translation.
-  uint32_t system_temp_count_current_ = 0;
-  uint32_t system_temp_count_max_ = 0;
-  uint32_t system_temp_position_ = kUnassigned;
-  uint32_t system_temp_point_size_edge_flag_kill_vertex_ = kUnassigned;
-  // X: bits 0-3 coverage, 4-7 depth writes to come, 8-11 colors written. Y to w: addresses.
-  uint32_t system_temp_rov_params_ = kUnassigned;
-  uint32_t system_temp_depth_stencil_ = kUnassigned;
-  std::array<uint32_t, 4> system_temps_color_{};
-  uint32_t system_temp_memexport_enabled_and_eM_written_ = kUnassigned;
-  uint32_t system_temp_memexport_address_ = kUnassigned;
-  std::array<uint32_t, 5> system_temps_memexport_data_{};
-  uint32_t system_temp_result_ = kUnassigned;
-  uint32_t system_temp_ps_pc_p0_a0_ = kUnassigned;
-  uint32_t system_temp_aL_ = kUnassigned;
-  uint32_t system_temp_loop_count_ = kUnassigned;
-  uint32_t system_temp_grad_h_lod_ = kUnassigned;
-  uint32_t system_temp_grad_v_vfetch_address_ = kUnassigned;
-
-  // The conditionals that are open in the code.
-  uint32_t cf_exec_bool_constant_ = kUnassigned;
-  bool cf_exec_bool_constant_condition_ = false;
-  bool cf_exec_predicated_ = false;
-  bool cf_exec_predicate_condition_ = false;
-  bool cf_exec_predicate_written_ = false;
-  bool cf_instruction_predicate_if_open_ = false;
-  bool cf_instruction_predicate_condition_ = false;
-
-  uint32_t srv_count_ = 0;
-  uint32_t srv_index_shared_memory_ = kUnassigned;
-  uint32_t srv_index_bindless_textures_2d_ = kUnassigned;
-  uint32_t srv_index_bindless_textures_3d_ = kUnassigned;
-  uint32_t srv_index_bindless_textures_cube_ = kUnassigned;
-  std::vector<TextureSrvBinding> texture_srv_bindings_;
-  std::unordered_map<uint32_t, uint32_t> texture_bindings_for_bindful_srv_indices_;
-
-  uint32_t uav_count_ = 0;
-  uint32_t uav_index_shared_memory_ = kUnassigned;
-  uint32_t uav_index_edram_ = kUnassigned;
-
-  std::vector<SamplerBinding> sampler_bindings_;
+  // The constant buffers, those of the system always the first: translator.cpp.
+  struct BufferState {
+    uint32_t cbuffer_count = 1;
+    uint32_t cbuffer_index_system_constants = 0;
+    uint32_t cbuffer_index_float_constants = kUnassigned;
+    uint32_t cbuffer_index_bool_loop_constants = kUnassigned;
+    uint32_t cbuffer_index_fetch_constants = kUnassigned;
+    uint32_t cbuffer_index_descriptor_indices = kUnassigned;
+    uint64_t system_constants_used = 0;  // Bit per SystemConstant.
+  };
+  // Textures, samplers and views of memory: texture_bindings.cpp.
+  struct ViewState {
+    uint32_t srv_count = 0;
+    uint32_t srv_index_shared_memory = kUnassigned;
+    uint32_t srv_index_bindless_textures_2d = kUnassigned;
+    uint32_t srv_index_bindless_textures_3d = kUnassigned;
+    uint32_t srv_index_bindless_textures_cube = kUnassigned;
+    std::vector<TextureSrvBinding> texture_srv_bindings;
+    std::unordered_map<uint32_t, uint32_t> texture_bindings_for_bindful_srv_indices;
+    uint32_t uav_count = 0;
+    uint32_t uav_index_shared_memory = kUnassigned;
+    uint32_t uav_index_edram = kUnassigned;
+    std::vector<SamplerBinding> sampler_bindings;
+  };
+  // Input and output registers, and which of their components are read: prologue.cpp.
+  struct RegisterState {
+    uint32_t out_reg_vs_interpolators = kUnassigned;
+    uint32_t out_reg_vs_position = kUnassigned;
+    uint32_t out_reg_vs_clip_cull_distances = kUnassigned;
+    uint32_t out_reg_vs_point_size = kUnassigned;
+    uint32_t in_reg_ps_interpolators = kUnassigned;
+    uint32_t in_reg_ps_point_coordinates = kUnassigned;
+    uint32_t in_reg_ps_position = kUnassigned;
+    uint32_t in_reg_ps_front_face_sample_index = kUnassigned;
+    uint32_t in_domain_location_used = 0;
+    bool in_control_point_index_used = false;
+    uint32_t in_position_used = 0;
+    bool in_front_face_used = false;
+  };
+  // System temporaries, a stack after the guest's registers. Those with a name are there for the
+  // whole translation; the shader has only some of them: prologue.cpp.
+  struct TempState {
+    uint32_t system_temp_count_current = 0;
+    uint32_t system_temp_count_max = 0;
+    uint32_t system_temp_position = kUnassigned;
+    uint32_t system_temp_point_size_edge_flag_kill_vertex = kUnassigned;
+    // X: bits 0-3 coverage, 4-7 depth writes to come, 8-11 colors written. Y to w: addresses.
+    uint32_t system_temp_rov_params = kUnassigned;
+    uint32_t system_temp_depth_stencil = kUnassigned;
+    std::array<uint32_t, 4> system_temps_color = {kUnassigned, kUnassigned, kUnassigned,
+                                                  kUnassigned};
+    uint32_t system_temp_memexport_enabled_and_eM_written = kUnassigned;
+    uint32_t system_temp_memexport_address = kUnassigned;
+    std::array<uint32_t, 5> system_temps_memexport_data = {kUnassigned, kUnassigned, kUnassigned,
+                                                           kUnassigned, kUnassigned};
+    uint32_t system_temp_result = kUnassigned;
+    uint32_t system_temp_ps_pc_p0_a0 = kUnassigned;
+    uint32_t system_temp_aL = kUnassigned;
+    uint32_t system_temp_loop_count = kUnassigned;
+    uint32_t system_temp_grad_h_lod = kUnassigned;
+    uint32_t system_temp_grad_v_vfetch_address = kUnassigned;
+  };
+  // The conditionals that are open in the code: control_flow.cpp.
+  struct ConditionalState {
+    uint32_t cf_exec_bool_constant = kUnassigned;
+    bool cf_exec_bool_constant_condition = false;
+    bool cf_exec_predicated = false;
+    bool cf_exec_predicate_condition = false;
+    bool cf_exec_predicate_written = false;
+    bool cf_instruction_predicate_if_open = false;
+    bool cf_instruction_predicate_condition = false;
+  };
+  BufferState buffers_;
+  ViewState views_;
+  RegisterState registers_;
+  TempState temps_;
+  ConditionalState conditionals_;
 
  private:
   static uint32_t Assign(uint32_t& index, uint32_t& count) {

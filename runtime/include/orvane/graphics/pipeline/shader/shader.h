@@ -131,8 +131,8 @@ class Shader {
   virtual std::unique_ptr<Translation> CreateTranslationInstance(uint64_t modification);
 
   // The analysis, instruction by instruction.
-  void AnalyzeControlFlowInstruction(CfInstruction instruction, uint32_t cf_index,
-                                     StringBuffer& buffer);
+  template <typename Record>
+  void GatherControlFlowInformation(const Record& record);
   // False when some of them are not there.
   bool AnalyzeExecBlock(const ExecRecord& exec, MicrocodeSlot& last_full_vertex_fetch,
                         size_t& next_texture_binding_index, StringBuffer& buffer);

@@ -72,6 +72,8 @@ class ShaderTranslator {
  private:
   void TranslateControlFlowInstruction(CfInstruction instruction);
   void TranslateExecInstructions(const ExecRecord& exec);
+  // The export data elements that may have been written before the instruction.
+  uint8_t GetExportDataBefore(uint32_t cf_index) const;
 
   Shader::Translation* current_translation_ = nullptr;
   std::vector<TranslationError> errors_;

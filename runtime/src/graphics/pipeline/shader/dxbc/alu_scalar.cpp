@@ -68,12 +68,12 @@ void DxbcShaderTranslator::ProcessAluInstruction(const AluRecord& record, uint8_
   bool vector_predicate_written, scalar_predicate_written;
   ProcessVectorAluOperation(record, exported, result_swizzle, vector_predicate_written);
   ProcessScalarAluOperation(record, exported, scalar_predicate_written);
-  StoreResult(record.vector_and_constant_result, Src::R(system_temp_result_, result_swizzle),
+  StoreResult(record.vector_and_constant_result, Src::R(temps_.system_temp_result, result_swizzle),
               record.GetMemExportStreamConstant() != kNoMemExportStreamConstant);
   StoreResult(record.scalar_result, previous_scalar(), false);
 
   if (vector_predicate_written || scalar_predicate_written) {
-    cf_exec_predicate_written_ = true;
+    conditionals_.cf_exec_predicate_written = true;
     CloseInstructionPredication();
   }
 }

@@ -196,7 +196,7 @@ void DxbcShaderTranslator::ProcessVectorAluOperation(const AluRecord& record, ui
   if (!used && info.effect == AluEffect::kNone) return;
 
   dxbc::Assembler& a = code_assembler_;
-  VectorOperation operation = {a, system_temp_result_, used, 0, {}};
+  VectorOperation operation = {a, temps_.system_temp_result, used, 0, {}};
   uint32_t operand_temps = 0;
   for (uint32_t i = 0; i < operation.sources.size(); ++i) {
     const uint32_t needed = i < record.vector_operand_count

@@ -33,6 +33,10 @@ constexpr uint32_t kTypeDescriptorIndices = 13;
 }  // namespace
 
 std::vector<uint8_t> DxbcShaderTranslator::CompleteTranslation() {
+  if (is_code_too_long()) {
+    EmitTranslationError("The translated code is too long");
+    return {};
+  }
   CompleteShaderCode();
   return WriteContainer();
 }
@@ -76,7 +80,7 @@ void DxbcShaderTranslator::WriteResourceDefinitions() {
       kCompiledForStrictFloats | (bindless_resources_used_ ? kCompiledForUnboundedRanges : 0));
   const ConstantUsage& constants = usage().constant_usage;
   const auto binding_count =
-      static_cast<uint32_t>(texture_srv_bindings_.size() + sampler_bindings_.size());
+      static_cast<uint32_t>(views_.texture_srv_bindings.size() + views_.sampler_bindings.size());
 
   const auto at_least_1 = [](uint32_t count) { return static_cast<uint16_t>(std::max(count, 1u)); };
   const TypeDescription types[] = {
@@ -114,25 +118,26 @@ void DxbcShaderTranslator::WriteResourceDefinitions() {
              candidate.columns == constant.components && candidate.elements == constant.elements;
     });
     variables.push_back({constant.name, constant.offset, constant.size,
-                         (system_constants_used_ >> i & 1) != 0,
+                         (buffers_.system_constants_used >> i & 1) != 0,
                          static_cast<uint32_t>(type - types)});
   }
   buffers.push_back(
-      {cbuffer_index_system_constants_,
+      {buffers_.cbuffer_index_system_constants,
        kSystemRegister,
        {"br_system_cbuffer", static_cast<uint32_t>(variables.size()), 0, sizeof(SystemConstants)}});
   const uint32_t float_size = constants.float_count * 16;
-  add_buffer(cbuffer_index_float_constants_, kFloatRegister, "br_float_cbuffer", float_size,
+  add_buffer(buffers_.cbuffer_index_float_constants, kFloatRegister, "br_float_cbuffer", float_size,
              {{"br_float_constants", 0, float_size, true, kTypeFloatConstants}});
   const bool reads_bools =
       std::ranges::any_of(constants.bool_bitmap, [](uint32_t bits) { return bits != 0; });
-  add_buffer(cbuffer_index_bool_loop_constants_, kBoolLoopRegister, "br_bool_loop_cbuffer", 160,
+  add_buffer(buffers_.cbuffer_index_bool_loop_constants, kBoolLoopRegister, "br_bool_loop_cbuffer",
+             160,
              {{"br_bool_constants", 0, 32, reads_bools, kTypeBoolConstants},
               {"br_loop_constants", 32, 128, constants.loop_bitmap != 0, kTypeLoopConstants}});
-  add_buffer(cbuffer_index_fetch_constants_, kFetchRegister, "br_fetch_cbuffer", 768,
+  add_buffer(buffers_.cbuffer_index_fetch_constants, kFetchRegister, "br_fetch_cbuffer", 768,
              {{"br_fetch_constants", 0, 768, true, kTypeFetchConstants}});
   const uint32_t descriptor_size = (binding_count * 4 + 15) & ~15u;
-  add_buffer(cbuffer_index_descriptor_indices_, kDescriptorIndicesRegister,
+  add_buffer(buffers_.cbuffer_index_descriptor_indices, kDescriptorIndicesRegister,
              "br_descriptor_indices_cbuffer", descriptor_size,
              {{"br_descriptor_indices", 0, descriptor_size, true, kTypeDescriptorIndices}});
   writer.Variables(variables);
@@ -145,10 +150,10 @@ void DxbcShaderTranslator::WriteResourceDefinitions() {
   writer.ConstantBuffers(descriptions);
 
   std::vector<BindingDescription> bindings;
-  if (!sampler_bindings_.empty() && bindless_resources_used_) {
+  if (!views_.sampler_bindings.empty() && bindless_resources_used_) {
     bindings.push_back({.name = "br_samplers", .type = BindingType::kSampler, .bind_count = 0});
   } else {
-    for (const SamplerBinding& binding : sampler_bindings_) {
+    for (const SamplerBinding& binding : views_.sampler_bindings) {
       const auto id = static_cast<uint32_t>(bindings.size());
       bindings.push_back(
           {.name = binding.name, .type = BindingType::kSampler, .bind_point = id, .id = id});
@@ -186,21 +191,21 @@ void DxbcShaderTranslator::WriteResourceDefinitions() {
     }
     views.clear();
   };
-  views.push_back({srv_index_shared_memory_,
+  views.push_back({views_.srv_index_shared_memory,
                    {.name = "br_shared_memory_srv",
                     .type = BindingType::kRawBuffer,
                     .return_type = static_cast<uint32_t>(ReturnType::kMixed),
                     .dimension = BindingDimension::kBuffer}});
   if (bindless_resources_used_) {
-    views.push_back({srv_index_bindless_textures_2d_,
+    views.push_back({views_.srv_index_bindless_textures_2d,
                      bindless("br_textures_2d", BindingDimension::kTexture2DArray, 1)});
-    views.push_back({srv_index_bindless_textures_3d_,
+    views.push_back({views_.srv_index_bindless_textures_3d,
                      bindless("br_textures_3d", BindingDimension::kTexture3D, 2)});
-    views.push_back({srv_index_bindless_textures_cube_,
+    views.push_back({views_.srv_index_bindless_textures_cube,
                      bindless("br_textures_cube", BindingDimension::kTextureCube, 3)});
   } else {
-    for (uint32_t i = 0; i < texture_srv_bindings_.size(); ++i) {
-      const TextureSrvBinding& binding = texture_srv_bindings_[i];
+    for (uint32_t i = 0; i < views_.texture_srv_bindings.size(); ++i) {
+      const TextureSrvBinding& binding = views_.texture_srv_bindings[i];
       BindingDescription description = texture(
           binding.name, binding.dimension == TextureDimension::k3D ? BindingDimension::kTexture3D
                         : binding.dimension == TextureDimension::kCube
@@ -211,12 +216,12 @@ void DxbcShaderTranslator::WriteResourceDefinitions() {
     }
   }
   add_views();
-  views.push_back({uav_index_shared_memory_,
+  views.push_back({views_.uav_index_shared_memory,
                    {.name = "br_shared_memory_uav",
                     .type = BindingType::kRawUav,
                     .return_type = static_cast<uint32_t>(ReturnType::kMixed),
                     .dimension = BindingDimension::kBuffer}});
-  views.push_back({uav_index_edram_,
+  views.push_back({views_.uav_index_edram,
                    {.name = "br_edram",
                     .type = BindingType::kTypedUav,
                     .return_type = static_cast<uint32_t>(ReturnType::kUInt),
@@ -238,13 +243,13 @@ void DxbcShaderTranslator::PostTranslation() {
   auto* shader = dynamic_cast<DxbcShader*>(&current_shader());
   if (!shader) return;
   std::call_once(shader->bindings_published_, [&] {
-    for (const TextureSrvBinding& binding : texture_srv_bindings_) {
+    for (const TextureSrvBinding& binding : views_.texture_srv_bindings) {
       shader->host_texture_bindings_.push_back({binding.bindless_descriptor_index,
                                                 binding.fetch_constant, binding.dimension,
                                                 binding.is_signed});
       shader->used_texture_mask_ |= 1u << binding.fetch_constant;
     }
-    for (const SamplerBinding& binding : sampler_bindings_) {
+    for (const SamplerBinding& binding : views_.sampler_bindings) {
       shader->host_sampler_bindings_.push_back(
           {binding.bindless_descriptor_index, binding.fetch_constant, binding.mag_filter,
            binding.min_filter, binding.mip_filter, binding.aniso_filter});

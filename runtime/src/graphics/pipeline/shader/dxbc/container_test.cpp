@@ -26,19 +26,20 @@ using testing::Not;
 
 void AddTexture(TestTranslator& t, uint32_t fetch_constant, TextureDimension dimension,
                 std::string name) {
-  const auto position = static_cast<uint32_t>(t.texture_srv_bindings_.size());
+  const auto position = static_cast<uint32_t>(t.views_.texture_srv_bindings.size());
   uint32_t srv = TestTranslator::kUnassigned;
   if (!t.bindless_resources_used_) {
-    srv = t.srv_count_++;
-    t.texture_bindings_for_bindful_srv_indices_[srv] = position;
+    srv = t.views_.srv_count++;
+    t.views_.texture_bindings_for_bindful_srv_indices[srv] = position;
   }
-  t.texture_srv_bindings_.push_back({srv, position, fetch_constant, dimension, true, name});
+  t.views_.texture_srv_bindings.push_back({srv, position, fetch_constant, dimension, true, name});
 }
 
 void AddSampler(TestTranslator& t, uint32_t fetch_constant, std::string name) {
-  t.sampler_bindings_.push_back({static_cast<uint32_t>(t.texture_srv_bindings_.size()),
-                                 fetch_constant, TextureFilter::kLinear, TextureFilter::kPoint,
-                                 TextureFilter::kBaseMap, AnisoFilter::kDisabled, name});
+  t.views_.sampler_bindings.push_back({static_cast<uint32_t>(t.views_.texture_srv_bindings.size()),
+                                       fetch_constant, TextureFilter::kLinear,
+                                       TextureFilter::kPoint, TextureFilter::kBaseMap,
+                                       AnisoFilter::kDisabled, name});
 }
 
 // A signature as text: name and index, register, mask, second mask.
@@ -158,8 +159,8 @@ TEST(DxbcContainer, DomainShaders) {
     const auto container = TestTranslator().Write(
         shader, VertexModification({.host_vertex_shader_type = static_cast<uint64_t>(test.type)}),
         [](TestTranslator& t) {
-          t.in_domain_location_used_ = 0b011;
-          t.in_control_point_index_used_ = true;
+          t.registers_.in_domain_location_used = 0b011;
+          t.registers_.in_control_point_index_used = true;
           t.code_assembler_.OpMov(Dest::R(0, "xy"), Src::Of(dxbc::OperandType::kInputDomainPoint));
           t.code_assembler_.OpMov(Dest::R(0, "z"), Src::ControlPoint(0, 0, "xxxx"));
         });
@@ -256,8 +257,8 @@ TEST(DxbcContainer, PixelInputs) {
   const auto container = TestTranslator().Write(
       shader, PixelShaderModification{.interpolator_mask = 0b100011, .param_gen_point = 1}.bits(),
       [](TestTranslator& t) {
-        t.in_position_used_ = 0b0101;
-        t.in_front_face_used_ = true;
+        t.registers_.in_position_used = 0b0101;
+        t.registers_.in_front_face_used = true;
       });
   EXPECT_THAT(CheckContainer(container), IsEmpty());
   EXPECT_THAT(
@@ -278,19 +279,19 @@ TEST(DxbcContainer, Resources) {
   usage.register_static_address_bound = 7;
   usage.register_dynamic_addressing = true;
   const auto use_everything = [](TestTranslator& t) {
-    t.AssignCbuffer(t.cbuffer_index_bool_loop_constants_);
-    t.AssignCbuffer(t.cbuffer_index_fetch_constants_);
-    t.AssignCbuffer(t.cbuffer_index_float_constants_);
-    t.AssignUav(t.uav_index_shared_memory_);
+    t.AssignCbuffer(t.buffers_.cbuffer_index_bool_loop_constants);
+    t.AssignCbuffer(t.buffers_.cbuffer_index_fetch_constants);
+    t.AssignCbuffer(t.buffers_.cbuffer_index_float_constants);
+    t.AssignUav(t.views_.uav_index_shared_memory);
     t.PushSystemTemp(0b1111, 2);
   };
   AnalyzedShader bindless(ShaderType::kVertex, usage);
   auto container = TestTranslator({.bindless = true}).Write(bindless, 12ull << 22, [&](auto& t) {
     use_everything(t);
-    t.AssignCbuffer(t.cbuffer_index_descriptor_indices_);
-    t.AssignSrv(t.srv_index_bindless_textures_cube_);
-    t.AssignSrv(t.srv_index_shared_memory_);
-    t.AssignSrv(t.srv_index_bindless_textures_2d_);
+    t.AssignCbuffer(t.buffers_.cbuffer_index_descriptor_indices);
+    t.AssignSrv(t.views_.srv_index_bindless_textures_cube);
+    t.AssignSrv(t.views_.srv_index_shared_memory);
+    t.AssignSrv(t.views_.srv_index_bindless_textures_2d);
     for (uint32_t i = 0; i < 4; ++i) AddTexture(t, i, TextureDimension::k2D, "");
     AddSampler(t, 9, "");
     AddSampler(t, 2, "");
@@ -320,9 +321,9 @@ TEST(DxbcContainer, Resources) {
   AnalyzedShader bindful(ShaderType::kPixel, usage);
   container = TestTranslator({.edram_rov = true}).Write(bindful, 0, [&](auto& t) {
     use_everything(t);
-    t.AssignUav(t.uav_index_edram_);
+    t.AssignUav(t.views_.uav_index_edram);
     AddTexture(t, 4, TextureDimension::k3D, "br_texture4_3d_s");
-    t.AssignSrv(t.srv_index_shared_memory_);
+    t.AssignSrv(t.views_.srv_index_shared_memory);
     AddTexture(t, 2, TextureDimension::kCube, "br_texture2_cube_s");
     AddSampler(t, 1, "br_sampler1");
     AddSampler(t, 2, "br_sampler2");
@@ -341,7 +342,7 @@ TEST(DxbcContainer, OnlyTheFirstValidTranslationPublishes) {
   TestTranslator translator({.bindless = true});
   const auto use_texture = [](uint32_t fetch_constant) {
     return [=](TestTranslator& t) {
-      t.AssignCbuffer(t.cbuffer_index_descriptor_indices_);
+      t.AssignCbuffer(t.buffers_.cbuffer_index_descriptor_indices);
       AddTexture(t, fetch_constant, TextureDimension::k2D, "");
     };
   };
@@ -364,7 +365,7 @@ TEST(DxbcContainer, NoTranslationEndsBeforeTheBindingsAreWhole) {
     std::barrier together(2);
     const auto translate = [&](uint64_t modification) {
       TestTranslator({.bindless = true}).Write(shader, modification, [&](TestTranslator& t) {
-        t.AssignCbuffer(t.cbuffer_index_descriptor_indices_);
+        t.AssignCbuffer(t.buffers_.cbuffer_index_descriptor_indices);
         for (uint32_t i = 0; i < 256; ++i) AddTexture(t, i % 32, TextureDimension::k2D, "");
         together.arrive_and_wait();
       });

@@ -47,12 +47,13 @@ void DxbcShaderTranslator::JumpToLabel(uint32_t cf_index) {
 // Constants.
 
 Src DxbcShaderTranslator::LoadBoolConstants(uint32_t index) {
-  return Src::CB(AssignCbuffer(cbuffer_index_bool_loop_constants_), kBoolLoopRegister, index / 128)
+  return Src::CB(AssignCbuffer(buffers_.cbuffer_index_bool_loop_constants), kBoolLoopRegister,
+                 index / 128)
       .Select(index / 32 % 4);
 }
 
 Src DxbcShaderTranslator::LoadLoopConstant(uint32_t index) {
-  return Src::CB(AssignCbuffer(cbuffer_index_bool_loop_constants_), kBoolLoopRegister,
+  return Src::CB(AssignCbuffer(buffers_.cbuffer_index_bool_loop_constants), kBoolLoopRegister,
                  kFirstLoopVector + index / 4)
       .Select(index % 4);
 }
@@ -88,13 +89,14 @@ void DxbcShaderTranslator::UpdateExecConditionals(ExecKind kind, uint32_t bool_c
   const auto is_open = [&] {
     switch (kind) {
       case ExecKind::kConditional:
-        return cf_exec_bool_constant_ == bool_constant_index &&
-               cf_exec_bool_constant_condition_ == condition;
+        return conditionals_.cf_exec_bool_constant == bool_constant_index &&
+               conditionals_.cf_exec_bool_constant_condition == condition;
       case ExecKind::kPredicated:
-        return cf_exec_predicated_ && !cf_exec_predicate_written_ &&
-               cf_exec_predicate_condition_ == condition;
+        return conditionals_.cf_exec_predicated && !conditionals_.cf_exec_predicate_written &&
+               conditionals_.cf_exec_predicate_condition == condition;
       default:
-        return cf_exec_bool_constant_ == kUnassigned && !cf_exec_predicated_;
+        return conditionals_.cf_exec_bool_constant == kUnassigned &&
+               !conditionals_.cf_exec_predicated;
     }
   };
   if (is_open()) {
@@ -111,21 +113,22 @@ void DxbcShaderTranslator::UpdateExecConditionals(ExecKind kind, uint32_t bool_c
                           Src::L(1u << bool_constant_index % 32));
     code_assembler_.OpIf(when, bit);
     PopSystemTemp();
-    cf_exec_bool_constant_ = bool_constant_index;
-    cf_exec_bool_constant_condition_ = condition;
+    conditionals_.cf_exec_bool_constant = bool_constant_index;
+    conditionals_.cf_exec_bool_constant_condition = condition;
   } else if (kind == ExecKind::kPredicated) {
     code_assembler_.OpIf(when, predicate());
-    cf_exec_predicated_ = true;
-    cf_exec_predicate_condition_ = condition;
+    conditionals_.cf_exec_predicated = true;
+    conditionals_.cf_exec_predicate_condition = condition;
   }
 }
 
 void DxbcShaderTranslator::CloseExecConditionals() {
   CloseInstructionPredication();
-  if (cf_exec_bool_constant_ != kUnassigned || cf_exec_predicated_) code_assembler_.OpEndIf();
-  cf_exec_bool_constant_ = kUnassigned;
-  cf_exec_predicated_ = false;
-  cf_exec_predicate_written_ = false;
+  if (conditionals_.cf_exec_bool_constant != kUnassigned || conditionals_.cf_exec_predicated)
+    code_assembler_.OpEndIf();
+  conditionals_.cf_exec_bool_constant = kUnassigned;
+  conditionals_.cf_exec_predicated = false;
+  conditionals_.cf_exec_predicate_written = false;
 }
 
 // Loops, up to four deep: the innermost one is in the first component, those around it follow.
@@ -143,12 +146,13 @@ void DxbcShaderTranslator::ProcessLoopStartInstruction(const LoopStartRecord& re
   JumpToLabel(record.loop_skip_address);
   a.OpEndIf();
 
-  a.OpMov(Dest::R(system_temp_loop_count_, "yzw"), Src::R(system_temp_loop_count_, "xxyz"));
-  a.OpMov(Scalar(system_temp_loop_count_, 0), count);
+  a.OpMov(Dest::R(temps_.system_temp_loop_count, "yzw"),
+          Src::R(temps_.system_temp_loop_count, "xxyz"));
+  a.OpMov(Scalar(temps_.system_temp_loop_count, 0), count);
   PopSystemTemp();
   // A repeated loop goes on with the index of the one around it.
-  a.OpMov(Dest::R(system_temp_aL_, record.is_repeat ? 0b1111 : 0b1110),
-          Src::R(system_temp_aL_, "xxyz"));
+  a.OpMov(Dest::R(temps_.system_temp_aL, record.is_repeat ? 0b1111 : 0b1110),
+          Src::R(temps_.system_temp_aL, "xxyz"));
   if (!record.is_repeat) a.OpUBfe(loop_index(), Src::L(8), Src::L(8), constant);
 }
 
@@ -158,7 +162,7 @@ void DxbcShaderTranslator::ProcessLoopEndInstruction(const LoopEndRecord& record
   EmitInstructionDisassembly();
 
   dxbc::Assembler& a = code_assembler_;
-  const Scalar count(system_temp_loop_count_, 0);
+  const Scalar count(temps_.system_temp_loop_count, 0);
   a.OpIAdd(count, count, Src::L(-1));
   // The end may be reached without the start.
   a.OpIMax(count, count, Src::L(0));
@@ -174,7 +178,7 @@ void DxbcShaderTranslator::ProcessLoopEndInstruction(const LoopEndRecord& record
   } else {
     a.OpIf(When::kZero, count);
   }
-  for (const uint32_t stack : {system_temp_loop_count_, system_temp_aL_}) {
+  for (const uint32_t stack : {temps_.system_temp_loop_count, temps_.system_temp_aL}) {
     a.OpMov(Dest::R(stack, "xyz"), Src::R(stack, "yzwx"));
     a.OpMov(Scalar(stack, 3), Src::L(0));
   }
@@ -206,12 +210,12 @@ void DxbcShaderTranslator::ProcessAllocInstruction(const AllocRecord& record, ui
   if (exported) {
     // The elements of the stream before leave the shader here.
     EmitMemoryExport(exported);
-    a.OpMov(Scalar(system_temp_memexport_enabled_and_eM_written_, 1), Src::L(0));
-    for (uint32_t i = 0; i < system_temps_memexport_data_.size(); ++i) {
-      if (exported >> i & 1) a.OpMov(Dest::R(system_temps_memexport_data_[i]), Src::L(0.0f));
+    a.OpMov(Scalar(temps_.system_temp_memexport_enabled_and_eM_written, 1), Src::L(0));
+    for (uint32_t i = 0; i < temps_.system_temps_memexport_data.size(); ++i) {
+      if (exported >> i & 1) a.OpMov(Dest::R(temps_.system_temps_memexport_data[i]), Src::L(0.0f));
     }
   }
-  if (starts_export) a.OpMov(Dest::R(system_temp_memexport_address_), Src::L(0.0f));
+  if (starts_export) a.OpMov(Dest::R(temps_.system_temp_memexport_address), Src::L(0.0f));
 }
 
 // The source map.

@@ -49,7 +49,7 @@ void DxbcShaderTranslator::CompleteShaderCode() {
 void DxbcShaderTranslator::CompleteVertexOrDomainShader() {
   dxbc::Assembler& a = code_assembler_;
   const VertexShaderModification modification = vertex_modification();
-  const uint32_t position = system_temp_position_;
+  const uint32_t position = temps_.system_temp_position;
   const Scalar w(position, 3);
   const Scalar test(PushSystemTemp(), 0);
 
@@ -65,7 +65,7 @@ void DxbcShaderTranslator::CompleteVertexOrDomainShader() {
   a.OpEndIf();
 
   const auto distance = [&](uint32_t index) {
-    return Dest::O(out_reg_vs_clip_cull_distances_ + index / 4, 1u << index % 4);
+    return Dest::O(registers_.out_reg_vs_clip_cull_distances + index / 4, 1u << index % 4);
   };
   const auto clip_plane_count = static_cast<uint32_t>(modification.user_clip_plane_count);
   for (uint32_t i = 0; i < clip_plane_count; ++i) {
@@ -78,7 +78,7 @@ void DxbcShaderTranslator::CompleteVertexOrDomainShader() {
   a.OpMad(Dest::R(position, "xyz"), LoadSystemConstant(SystemConstant::br_ndc_offset), w,
           Src::R(position));
 
-  const Scalar kill(system_temp_point_size_edge_flag_kill_vertex_, 2);
+  const Scalar kill(temps_.system_temp_point_size_edge_flag_kill_vertex, 2);
   if (usage().point_outputs_written & 0b0100) {
     // Neither zero kills the vertex.
     a.OpAnd(test, kill, Src::L(0x7FFFFFFF));
@@ -91,10 +91,10 @@ void DxbcShaderTranslator::CompleteVertexOrDomainShader() {
     a.OpMov(distance(clip_plane_count), Src::L(0.0f));
   }
 
-  a.OpMov(Dest::O(out_reg_vs_position_), Src::R(position));
-  if (out_reg_vs_point_size_ != kUnassigned) {
-    a.OpMov(Dest::O(out_reg_vs_point_size_, "x"),
-            Src::R(system_temp_point_size_edge_flag_kill_vertex_));
+  a.OpMov(Dest::O(registers_.out_reg_vs_position), Src::R(position));
+  if (registers_.out_reg_vs_point_size != kUnassigned) {
+    a.OpMov(Dest::O(registers_.out_reg_vs_point_size, "x"),
+            Src::R(temps_.system_temp_point_size_edge_flag_kill_vertex));
   }
   PopSystemTemp();
 }

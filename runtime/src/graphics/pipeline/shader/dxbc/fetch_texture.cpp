@@ -33,11 +33,11 @@ void DxbcShaderTranslator::ProcessTextureFetchInstruction(const TextureFetchReco
 
   switch (record.opcode) {
     case FetchOpcode::kSetLod:
-      return keep(Dest::R(system_temp_grad_h_lod_, "w"), 0b0001);
+      return keep(Dest::R(temps_.system_temp_grad_h_lod, "w"), 0b0001);
     case FetchOpcode::kSetGradientsHorizontal:
-      return keep(Dest::R(system_temp_grad_h_lod_, "xyz"), 0b0111);
+      return keep(Dest::R(temps_.system_temp_grad_h_lod, "xyz"), 0b0111);
     case FetchOpcode::kSetGradientsVertical:
-      return keep(Dest::R(system_temp_grad_v_vfetch_address_, "xyz"), 0b0111);
+      return keep(Dest::R(temps_.system_temp_grad_v_vfetch_address, "xyz"), 0b0111);
     default:
       break;
   }
@@ -64,9 +64,9 @@ void DxbcShaderTranslator::ProcessTextureFetchInstruction(const TextureFetchReco
       return store_nothing("getBCF is unimplemented");
   }
   if (const uint32_t missing = used_components & ~components) {
-    code_assembler_.OpMov(Dest::R(system_temp_result_, missing), Src::L(0.0f));
+    code_assembler_.OpMov(Dest::R(temps_.system_temp_result, missing), Src::L(0.0f));
   }
-  store(Src::R(system_temp_result_));
+  store(Src::R(temps_.system_temp_result));
 }
 
 void DxbcShaderTranslator::GetTextureGradients(const OperandRecord& operand, uint32_t components) {
@@ -75,10 +75,10 @@ void DxbcShaderTranslator::GetTextureGradients(const OperandRecord& operand, uin
   const Src value = LoadOperand(
       operand, (components & 0b0011 ? 0b01 : 0) | (components & 0b1100 ? 0b10 : 0), temp_pushed);
   if (along_x) {
-    code_assembler_.OpDerivRtxCoarse(Dest::R(system_temp_result_, along_x), value("xxyx"));
+    code_assembler_.OpDerivRtxCoarse(Dest::R(temps_.system_temp_result, along_x), value("xxyx"));
   }
   if (along_y) {
-    code_assembler_.OpDerivRtyCoarse(Dest::R(system_temp_result_, along_y), value("xxxy"));
+    code_assembler_.OpDerivRtyCoarse(Dest::R(temps_.system_temp_result, along_y), value("xxxy"));
   }
   if (temp_pushed) PopSystemTemp();
 }
@@ -88,7 +88,7 @@ DxbcShaderTranslator::TextureFetch::TextureFetch(DxbcShaderTranslator& translato
                                                  uint32_t components)
     : t_(translator),
       a_(translator.code_assembler_),
-      temps_before_(translator.system_temp_count_current_),
+      temps_before_(translator.temps_.system_temp_count_current),
       fetch_(fetch),
       constant_(fetch.operands[1].index),
       components_(components) {
@@ -157,8 +157,8 @@ Src DxbcShaderTranslator::TextureFetch::LoadSigns() const {
 void DxbcShaderTranslator::TextureFetch::GetWeights() {
   const bool is_normalized = !fetch_.unnormalized_coordinates;
   if (is_normalized) LoadSize(components_);
-  const Dest result = Dest::R(t_.system_temp_result_, components_);
-  const Src value = Src::R(t_.system_temp_result_);
+  const Dest result = Dest::R(t_.temps_.system_temp_result, components_);
+  const Src value = Src::R(t_.temps_.system_temp_result);
   bool temp_pushed;
   Src position = t_.LoadOperand(fetch_.operands[0], components_, temp_pushed);
 
@@ -169,7 +169,7 @@ void DxbcShaderTranslator::TextureFetch::GetWeights() {
       a_.OpMov(result, position);
       position = value;
     }
-    BeginIfResolutionScaled({t_.system_temp_result_, 3});
+    BeginIfResolutionScaled({t_.temps_.system_temp_result, 3});
     if (is_normalized) {
       a_.OpMul(Dest::R(size_temp_, scaled), Src::R(size_temp_), scale);
     } else {
@@ -199,12 +199,13 @@ void DxbcShaderTranslator::TextureFetch::GetComputedLod() {
     const uint32_t signed_view = t_.FindOrAddTextureSrvBinding(constant_, dimension, true);
     // The second component has not been clamped to the levels that there are.
     const auto query = [&](uint32_t binding) {
-      a_.OpLOD(Dest::R(t_.system_temp_result_, "x"), Src::R(coord_temp_), 3,
+      a_.OpLOD(Dest::R(t_.temps_.system_temp_result, "x"), Src::R(coord_temp_), 3,
                t_.GetTextureOperand(binding, view)("yyyy"), sampler);
     };
     if (t_.bindless_resources_used_) {
       const auto descriptor = [&](uint32_t binding) {
-        return t_.LoadDescriptorIndex(t_.texture_srv_bindings_[binding].bindless_descriptor_index);
+        return t_.LoadDescriptorIndex(
+            t_.views_.texture_srv_bindings[binding].bindless_descriptor_index);
       };
       a_.OpMovC(view, view, descriptor(unsigned_view), descriptor(signed_view));
       query(unsigned_view);
@@ -225,7 +226,7 @@ Src DxbcShaderTranslator::TextureFetch::LoadSampler(TextureFilter mip_filter,
   const Scalar descriptor_index(coord_temp_, 3);
   if (t_.bindless_resources_used_) {
     a_.OpMov(descriptor_index,
-             t_.LoadDescriptorIndex(t_.sampler_bindings_[binding].bindless_descriptor_index));
+             t_.LoadDescriptorIndex(t_.views_.sampler_bindings[binding].bindless_descriptor_index));
   }
   return t_.GetSamplerOperand(binding, descriptor_index);
 }

@@ -689,13 +689,13 @@ TEST(TextureFetch, Bindings) {
     EXPECT_EQ(t.FindOrAddTextureSrvBinding(5, k2D, true), 1u);
     EXPECT_EQ(t.FindOrAddTextureSrvBinding(5, k2D, false), 2u);
     EXPECT_EQ(t.FindOrAddTextureSrvBinding(6, k3D, false), 3u);
-    EXPECT_EQ(t.srv_count_, 4u);
+    EXPECT_EQ(t.views_.srv_count, 4u);
     const auto names = [](const auto& bindings) {
       std::vector<std::string> result;
       for (const auto& binding : bindings) result.push_back(binding.name);
       return result;
     };
-    EXPECT_THAT(names(t.texture_srv_bindings_),
+    EXPECT_THAT(names(t.views_.texture_srv_bindings),
                 ElementsAre("br_texture5_cube_u", "br_texture5_2d_s", "br_texture5_2d_u",
                             "br_texture6_3d_u"));
     EXPECT_EQ(t.FindOrAddSamplerBinding(3, linear, linear, point, AnisoFilter::kDisabled), 0u);
@@ -705,8 +705,9 @@ TEST(TextureFetch, Bindings) {
     EXPECT_EQ(t.FindOrAddSamplerBinding(1, constant, TextureFilter::kBaseMap, constant,
                                         AnisoFilter::kUseFetchConst),
               3u);
-    EXPECT_THAT(names(t.sampler_bindings_), ElementsAre("br_sampler3_llp_a0", "br_sampler0_a8",
-                                                        "br_sampler0_a16", "br_sampler1_fbf"));
+    EXPECT_THAT(
+        names(t.views_.sampler_bindings),
+        ElementsAre("br_sampler3_llp_a0", "br_sampler0_a8", "br_sampler0_a16", "br_sampler1_fbf"));
   });
 
   // Views and samplers are counted together.
@@ -715,9 +716,9 @@ TEST(TextureFetch, Bindings) {
     t.FindOrAddTextureSrvBinding(1, k2D, false);
     t.FindOrAddSamplerBinding(1, point, point, point, AnisoFilter::kDisabled);
     t.FindOrAddTextureSrvBinding(2, k2D, false);
-    EXPECT_EQ(t.texture_srv_bindings_[0].bindless_descriptor_index, 0u);
-    EXPECT_EQ(t.sampler_bindings_[0].bindless_descriptor_index, 1u);
-    EXPECT_EQ(t.texture_srv_bindings_[1].bindless_descriptor_index, 2u);
+    EXPECT_EQ(t.views_.texture_srv_bindings[0].bindless_descriptor_index, 0u);
+    EXPECT_EQ(t.views_.sampler_bindings[0].bindless_descriptor_index, 1u);
+    EXPECT_EQ(t.views_.texture_srv_bindings[1].bindless_descriptor_index, 2u);
   });
 
   // When there are too many, the others use the last one.

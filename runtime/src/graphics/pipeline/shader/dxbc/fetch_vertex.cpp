@@ -85,17 +85,17 @@ void DxbcShaderTranslator::ProcessVertexFetchInstruction(const VertexFetchRecord
   }
 
   dxbc::Assembler& a = code_assembler_;
-  Scalar address(system_temp_grad_v_vfetch_address_, 3);
+  Scalar address(temps_.system_temp_grad_v_vfetch_address, 3);
   const int32_t first_word = std::countr_zero(needed_words) + record.offset;
   if (first_word) {
-    const Scalar moved(system_temp_result_, 3);
+    const Scalar moved(temps_.system_temp_result, 3);
     a.OpIAdd(moved, address, Src::L(first_word * 4));
     address = moved;
   }
-  BeginIfFlag(kSharedMemoryIsUav, {system_temp_result_, 0}, When::kZero);
-  LoadVertexWords(needed_words, address, Src::T(AssignSrv(srv_index_shared_memory_), 0));
+  BeginIfFlag(kSharedMemoryIsUav, {temps_.system_temp_result, 0}, When::kZero);
+  LoadVertexWords(needed_words, address, Src::T(AssignSrv(views_.srv_index_shared_memory), 0));
   a.OpElse();
-  LoadVertexWords(needed_words, address, Src::U(AssignUav(uav_index_shared_memory_), 0));
+  LoadVertexWords(needed_words, address, Src::U(AssignUav(views_.uav_index_shared_memory), 0));
   a.OpEndIf();
 
   const uint32_t scratch = PushSystemTemp();
@@ -104,16 +104,16 @@ void DxbcShaderTranslator::ProcessVertexFetchInstruction(const VertexFetchRecord
       has_free_component ? Scalar(scratch, static_cast<uint32_t>(std::countr_one(needed_words)))
                          : Scalar(PushSystemTemp(), 0);
   a.OpAnd(byte_order, LoadFetchConstant(2 * fetch_constant + 1), Src::L(0b11));
-  SwapBytes(byte_order, {&system_temp_result_, 1}, needed_words, scratch);
+  SwapBytes(byte_order, {&temps_.system_temp_result, 1}, needed_words, scratch);
   PopSystemTemp(has_free_component ? 1 : 2);
 
   UnpackVertex(record, used_components);
-  StoreResult(record.result, Src::R(system_temp_result_), false);
+  StoreResult(record.result, Src::R(temps_.system_temp_result), false);
 }
 
 void DxbcShaderTranslator::LoadVertexAddress(const VertexFetchRecord& record) {
   dxbc::Assembler& a = code_assembler_;
-  const Scalar address(system_temp_grad_v_vfetch_address_, 3);
+  const Scalar address(temps_.system_temp_grad_v_vfetch_address, 3);
   const Src buffer = LoadFetchConstant(2 * record.operands[1].index);
   constexpr uint32_t kAddressBits = ~0b11u;
   if (!record.stride) {
@@ -131,7 +131,7 @@ void DxbcShaderTranslator::LoadVertexAddress(const VertexFetchRecord& record) {
   }
   if (temp_pushed) PopSystemTemp();
   a.OpFToI(address, address);
-  const Scalar start(system_temp_result_, 3);
+  const Scalar start(temps_.system_temp_result, 3);
   a.OpAnd(start, buffer, Src::L(kAddressBits));
   a.OpIMad(address, address, Src::L(record.stride * 4), start);
 }
@@ -146,18 +146,18 @@ void DxbcShaderTranslator::LoadVertexWords(uint32_t needed_words, Src address, c
     const uint32_t words = dxbc::LowComponents(count) << first;
     needed_words &= ~words;
     if (first != current) {
-      const Scalar moved(system_temp_result_, 3);
+      const Scalar moved(temps_.system_temp_result, 3);
       a.OpIAdd(moved, address, Src::L((first - current) * 4));
       address = moved;
       current = first;
     }
     // Several words come as the first components.
     if (!first || count == 1) {
-      a.OpLdRaw(Dest::R(system_temp_result_, words), address, memory);
+      a.OpLdRaw(Dest::R(temps_.system_temp_result, words), address, memory);
     } else {
       const uint32_t temp = PushSystemTemp();
       a.OpLdRaw(Dest::R(temp, dxbc::LowComponents(count)), address, memory);
-      a.OpMov(Dest::R(system_temp_result_, words),
+      a.OpMov(Dest::R(temps_.system_temp_result, words),
               Src::R(temp, ::dxbc::kIdentitySwizzle << 2 * first & 0xFF));
       PopSystemTemp();
     }
@@ -168,8 +168,8 @@ void DxbcShaderTranslator::UnpackVertex(const VertexFetchRecord& record, uint32_
   dxbc::Assembler& a = code_assembler_;
   const VertexLayout layout = GetLayout(record.format);
   const uint32_t components = used_components & dxbc::LowComponents(layout.component_count);
-  const Dest result = Dest::R(system_temp_result_, components);
-  const Src value = Src::R(system_temp_result_);
+  const Dest result = Dest::R(temps_.system_temp_result, components);
+  const Src value = Src::R(temps_.system_temp_result);
   const bool is_signed = record.is_signed && !layout.is_float;
 
   if (layout.is_packed()) {
@@ -218,7 +218,7 @@ void DxbcShaderTranslator::UnpackVertex(const VertexFetchRecord& record, uint32_
 }
 
 Src DxbcShaderTranslator::LoadFetchConstant(uint32_t word) {
-  return Src::CB(AssignCbuffer(cbuffer_index_fetch_constants_), kFetchRegister, word / 4)
+  return Src::CB(AssignCbuffer(buffers_.cbuffer_index_fetch_constants), kFetchRegister, word / 4)
       .Select(word % 4);
 }
 

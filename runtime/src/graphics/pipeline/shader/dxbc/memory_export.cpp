@@ -119,150 +119,177 @@ constexpr uint32_t kByteOrderMoves = 0xF72310;
 
 }  // namespace
 
+// What is exported now. Its address and the test are by element, four to a register.
+struct DxbcShaderTranslator::MemoryExport {
+  static Scalar Of(const std::array<uint32_t, 2>& registers, uint32_t element) {
+    return {registers[element / 4], element % 4};
+  }
+
+  uint32_t elements;  // A bit for each.
+  Scalar size_log2;   // Of one, in bytes. No size at all for formats that cannot be exported.
+  std::array<uint32_t, 2> addresses{};
+  std::array<uint32_t, 2> is_stored{};
+};
+
 void DxbcShaderTranslator::EmitMemoryExport(uint8_t export_data) {
   if (!export_data) return;
+  dxbc::Assembler& a = code_assembler_;
+  const uint32_t temps_before = temps_.system_temp_count_current;
+  a.OpIf(When::kNonZero, Scalar(temps_.system_temp_memexport_enabled_and_eM_written, 0));
+  const uint32_t marks = PushSystemTemp();
+  const Scalar is_sound(marks, 0);
+  a.OpUShr(Dest::R(marks), Src::R(temps_.system_temp_memexport_address), Src::L(30, 23, 23, 23));
+  a.OpIEq(Dest::R(marks), Src::R(marks),
+          Src::L(0b01u, kStreamMarker, kStreamMarker, kStreamMarker));
+  a.OpAnd(Dest::R(marks, "xy"), Src::R(marks), Src::R(marks, "zwww"));
+  a.OpAnd(is_sound, is_sound, is_sound.Next());
+  a.OpIf(When::kNonZero, is_sound);
+
+  MemoryExport exported = {.elements = export_data, .size_log2 = {PushSystemTemp(), 0}};
+  for (uint32_t i = 0; i < 2; ++i) {
+    if (!(export_data >> 4 * i & 0b1111)) continue;
+    exported.addresses[i] = PushSystemTemp();
+    exported.is_stored[i] = PushSystemTemp();
+  }
+  PrepareMemoryExport(exported);
+  AddressMemoryExport(exported);
+  StoreMemoryExport(exported);
+
+  a.OpEndIf();
+  a.OpEndIf();
+  PopSystemTemp(temps_.system_temp_count_current - temps_before);
+}
+
+// Gives the data the form that it has in memory.
+void DxbcShaderTranslator::PrepareMemoryExport(const MemoryExport& exported) {
   std::array<uint32_t, 5> registers;
   uint32_t count = 0;
   for (uint32_t i = 0; i < registers.size(); ++i) {
-    if (export_data >> i & 1) registers[count++] = system_temps_memexport_data_[i];
+    if (exported.elements >> i & 1) registers[count++] = temps_.system_temps_memexport_data[i];
   }
   const std::span<const uint32_t> elements(registers.data(), count);
 
   dxbc::Assembler& a = code_assembler_;
-  const Src stream = Src::R(system_temp_memexport_address_);
-  const Scalar is_enabled(system_temp_memexport_enabled_and_eM_written_, 0);
-  const Scalar written = is_enabled.Next();
-  a.OpIf(When::kNonZero, is_enabled);
-  const uint32_t test = PushSystemTemp();
-  const Scalar is_set(test, 0);
-  a.OpUShr(Dest::R(test), stream, Src::L(30, 23, 23, 23));
-  a.OpIEq(Dest::R(test), Src::R(test), Src::L(0b01u, kStreamMarker, kStreamMarker, kStreamMarker));
-  a.OpAnd(Dest::R(test, "xy"), Src::R(test), Src::R(test, "zwww"));
-  a.OpAnd(is_set, is_set, is_set.Next());
-  a.OpIf(When::kNonZero, is_set);
-
-  a.OpIBfe(is_set, Src::L(1), Src::L(19), stream.z());
-  a.OpIf(When::kNonZero, is_set);
+  const Src stream = Src::R(temps_.system_temp_memexport_address);
+  const uint32_t description = PushSystemTemp();
+  const Scalar format(description, 0), is_signed(description, 1), is_integer(description, 2),
+      exchanges_red_and_blue(description, 3);
+  a.OpUBfe(Dest::R(description), Src::L(6, 1, 1, 1), Src::L(8, 16, 17, 19), stream.z());
+  a.OpIf(When::kNonZero, exchanges_red_and_blue);
   for (const uint32_t element : elements) {
     a.OpMov(Dest::R(element, "xz"), Src::R(element, "zzxx"));
   }
   a.OpEndIf();
+  ConvertMemoryExport(elements, format, is_signed, is_integer, exported.size_log2);
   PopSystemTemp();
 
-  const uint32_t state = PushSystemTemp();
-  const Scalar size_log2(state, 0), index(state, 1), end(state, 2), start(state, 3);
-  a.OpUBfe(Dest::R(state, "xyz"), Src::L(6, 1, 1), Src::L(8, 16, 17), stream.z());
-  const Scalar is_signed = index, is_integer = end;
-  ConvertMemoryExport(elements, is_signed, is_integer, size_log2);
-  a.OpUBfe(index, Src::L(3), Src::L(0), stream.z());
-  SwapMemoryExport(elements, index, end);
+  const Scalar byte_order(PushSystemTemp(), 0);
+  a.OpUBfe(byte_order, Src::L(3), Src::L(0), stream.z());
+  SwapMemoryExport(elements, byte_order);
+  PopSystemTemp();
+}
 
-  a.OpUBfe(Dest::R(state, "yz"), Src::L(23), Src::L(0), stream("yyww"));
-  a.OpILt(start, index, end);
-  a.OpIf(When::kNonZero, start);
+// Finds where each element goes, and whether it does: those that the shader has written and the
+// stream has room for.
+void DxbcShaderTranslator::AddressMemoryExport(const MemoryExport& exported) {
+  dxbc::Assembler& a = code_assembler_;
+  const Src stream = Src::R(temps_.system_temp_memexport_address);
+  const Scalar written(temps_.system_temp_memexport_enabled_and_eM_written, 1);
+  const uint32_t scalars = PushSystemTemp();
+  const Scalar start(scalars, 0), first_index(scalars, 1), end(scalars, 2), moved(scalars, 3);
   a.OpIShl(start, stream.x(), Src::L(2));
-
-  // Where each element goes, and whether it does: those that the shader has written and the stream
-  // has room for. The first one takes the place of the index and the end.
-  const uint32_t others = export_data >> 1;
-  uint32_t addresses = 0, tests = 0;
-  if (others) {
-    addresses = PushSystemTemp();
-    tests = PushSystemTemp();
-    const uint32_t temp = PushSystemTemp();
-    const Dest address = Dest::R(addresses, others);
-    const Dest is_stored = Dest::R(tests, others);
-    a.OpIAdd(address, index, Src::L(1, 2, 3, 4));
-    a.OpILt(is_stored, Src::R(addresses), end);
-    a.OpIBfe(Dest::R(temp, others), Src::L(1), Src::L(1, 2, 3, 4), written);
-    a.OpAnd(is_stored, Src::R(tests), Src::R(temp));
-    a.OpIShl(address, Src::R(addresses), size_log2);
-    a.OpIAdd(address, start, Src::R(addresses));
-    PopSystemTemp();
-  }
-  if (export_data & 1) {
-    a.OpIShl(index, index, size_log2);
-    a.OpIAdd(index, start, index);
-    a.OpIBfe(end, Src::L(1), Src::L(0), written);
-  }
-  // Elements shorter than such a unit move as a whole. The bytes of each are in order already.
-  const Scalar moved = start;
+  a.OpUBfe(Dest::R(scalars, "yz"), Src::L(23), Src::L(0), stream("yyww"));
+  // Elements shorter than the unit of the byte order move as a whole. The bytes of each are in
+  // order already.
   a.OpUBfe(moved, Src::L(3), Src::L(0), stream.z());
   a.OpIShl(moved, moved, Src::L(2));
   a.OpUBfe(moved, Src::L(4), moved, Src::L(kByteOrderMoves));
-  a.OpUShr(moved, moved, size_log2);
-  a.OpIShl(moved, moved, size_log2);
-  if (others) a.OpXor(Dest::R(addresses, others), Src::R(addresses), moved);
-  if (export_data & 1) a.OpXor(index, index, moved);
+  a.OpUShr(moved, moved, exported.size_log2);
+  a.OpIShl(moved, moved, exported.size_log2);
 
+  const uint32_t index = PushSystemTemp(), is_written = PushSystemTemp();
+  for (uint32_t i = 0; i < 2; ++i) {
+    const uint32_t mask = exported.elements >> 4 * i & 0b1111;
+    if (!mask) continue;
+    const Src numbers = i ? Src::L(4) : Src::L(0, 1, 2, 3);
+    a.OpIAdd(Dest::R(index, mask), first_index, numbers);
+    const Dest is_stored = Dest::R(exported.is_stored[i], mask);
+    a.OpILt(is_stored, Src::R(index), end);
+    a.OpIBfe(Dest::R(is_written, mask), Src::L(1), numbers, written);
+    a.OpAnd(is_stored, Src::R(exported.is_stored[i]), Src::R(is_written));
+    const Dest address = Dest::R(exported.addresses[i], mask);
+    a.OpIShl(address, Src::R(index), exported.size_log2);
+    a.OpIAdd(address, start, Src::R(exported.addresses[i]));
+    a.OpXor(address, Src::R(exported.addresses[i]), moved);
+  }
+  PopSystemTemp(3);
+}
+
+void DxbcShaderTranslator::StoreMemoryExport(const MemoryExport& exported) {
+  dxbc::Assembler& a = code_assembler_;
+  const Dest memory = Dest::U(AssignUav(views_.uav_index_shared_memory), 0);
+  // Calls `store(data, address)`.
   const auto for_each_stored = [&](auto&& store) {
-    for (uint32_t i = 0; i < registers.size(); ++i) {
-      if (!(export_data >> i & 1)) continue;
-      a.OpIf(When::kNonZero, i ? Scalar(tests, i - 1) : end);
-      store(system_temps_memexport_data_[i], i ? Scalar(addresses, i - 1) : index);
+    for (uint32_t i = 0; i < temps_.system_temps_memexport_data.size(); ++i) {
+      if (!(exported.elements >> i & 1)) continue;
+      a.OpIf(When::kNonZero, MemoryExport::Of(exported.is_stored, i));
+      store(temps_.system_temps_memexport_data[i], MemoryExport::Of(exported.addresses, i));
       a.OpEndIf();
     }
   };
 
-  const Dest memory = Dest::U(AssignUav(uav_index_shared_memory_), 0);
-  a.OpSwitch(size_log2);
+  const uint32_t scalars = PushSystemTemp();
+  const Scalar word_address(scalars, 0), bit_offset(scalars, 1), bits(scalars, 2);
+  a.OpSwitch(exported.size_log2);
   for (uint32_t size = 0; size <= 4; ++size) {
     a.OpCase(Src::L(size));
     if (size < 2) {
       // Other lanes may write the rest of the word.
-      const uint32_t temp = PushSystemTemp();
-      const Scalar offset(temp, 0), bits(temp, 1);
       const Src width = Src::L(8u << size);
-      for_each_stored([&](uint32_t element, Scalar address) {
-        a.OpBfi(offset, Src::L(2), Src::L(3), address, Src::L(0));
-        a.OpAnd(address, address, Src::L(~0b11u));
-        a.OpBfi(bits, width, offset, Src::L(0), Src::L(0xFFFFFFFF));
-        a.OpAtomicAnd(memory(0), address, bits);
-        a.OpBfi(bits, width, offset, Scalar(element, 0), Src::L(0));
-        a.OpAtomicOr(memory(0), address, bits);
+      for_each_stored([&](uint32_t data, Scalar address) {
+        a.OpAnd(word_address, address, Src::L(~0b11u));
+        a.OpBfi(bit_offset, Src::L(2), Src::L(3), address, Src::L(0));
+        a.OpBfi(bits, width, bit_offset, Src::L(0), Src::L(0xFFFFFFFF));
+        a.OpAtomicAnd(memory(0), word_address, bits);
+        a.OpBfi(bits, width, bit_offset, Scalar(data, 0), Src::L(0));
+        a.OpAtomicOr(memory(0), word_address, bits);
       });
-      PopSystemTemp();
     } else {
       const uint32_t words = dxbc::LowComponents(1u << (size - 2));
-      for_each_stored([&](uint32_t element, Scalar address) {
-        a.OpStoreRaw(memory(words), address, Src::R(element));
+      for_each_stored([&](uint32_t data, Scalar address) {
+        a.OpStoreRaw(memory(words), address, Src::R(data));
       });
     }
     a.OpBreak();
   }
   a.OpEndSwitch();
-
-  PopSystemTemp(others ? 3 : 1);
-  a.OpEndIf();
-  a.OpEndIf();
-  a.OpEndIf();
+  PopSystemTemp();
 }
 
-// Formats that cannot be exported get a size that no element has.
 void DxbcShaderTranslator::ConvertMemoryExport(std::span<const uint32_t> elements,
-                                               const Src& is_signed, const Src& is_integer,
-                                               Scalar format_then_size) {
+                                               const Src& format, const Src& is_signed,
+                                               const Src& is_integer, Scalar size_log2) {
   dxbc::Assembler& a = code_assembler_;
-  a.OpSwitch(format_then_size);
-  for (const ExportFormat& format : kExportFormats) {
-    for (const uint32_t number : format.formats) {
+  a.OpSwitch(format);
+  for (const ExportFormat& exported : kExportFormats) {
+    for (const uint32_t number : exported.formats) {
       if (number) a.OpCase(Src::L(number));
     }
-    if (format.conversion == ExportConversion::kFixedPoint) {
-      PackMemoryExportFixedPoint(elements, format.widths, is_signed, is_integer);
-    } else if (format.conversion == ExportConversion::kHalfFloat) {
+    if (exported.conversion == ExportConversion::kFixedPoint) {
+      PackMemoryExportFixedPoint(elements, exported.widths, is_signed, is_integer);
+    } else if (exported.conversion == ExportConversion::kHalfFloat) {
       for (const uint32_t element : elements) {
-        a.OpF32ToF16(Dest::R(element, GetWiderComponents(format.widths, 0)), Src::R(element));
+        a.OpF32ToF16(Dest::R(element, GetWiderComponents(exported.widths, 0)), Src::R(element));
       }
-      Pack(a, elements, format.widths);
+      Pack(a, elements, exported.widths);
     }
-    const uint32_t size_log2 = GetElementSizeLog2(format.formats[0]);
-    for (const uint32_t element : elements) Repeat(a, element, size_log2);
-    a.OpMov(format_then_size, Src::L(size_log2));
+    const uint32_t size = GetElementSizeLog2(exported.formats[0]);
+    for (const uint32_t element : elements) Repeat(a, element, size);
+    a.OpMov(size_log2, Src::L(size));
     a.OpBreak();
   }
   a.OpDefault();
-  a.OpMov(format_then_size, Src::L(-1));
+  a.OpMov(size_log2, Src::L(-1));
   a.OpBreak();
   a.OpEndSwitch();
 }
@@ -333,21 +360,21 @@ void DxbcShaderTranslator::ZeroMemoryExportNaNs(std::span<const uint32_t> elemen
   PopSystemTemp();
 }
 
-void DxbcShaderTranslator::SwapMemoryExport(std::span<const uint32_t> elements, Scalar mode,
-                                            Scalar scratch) {
+void DxbcShaderTranslator::SwapMemoryExport(std::span<const uint32_t> elements, Scalar byte_order) {
   dxbc::Assembler& a = code_assembler_;
   // Bytes change their order in longer units by whole words first, then in each word.
+  const Scalar is_longer(PushSystemTemp(), 0);
   const auto swap_words = [&](ByteSwapMode longer, Swizzle words) {
-    a.OpIEq(scratch, mode, Src::L(longer));
+    a.OpIEq(is_longer, byte_order, Src::L(longer));
     for (const uint32_t element : elements) {
-      a.OpMovC(Dest::R(element), scratch, Src::R(element, words), Src::R(element));
+      a.OpMovC(Dest::R(element), is_longer, Src::R(element, words), Src::R(element));
     }
-    a.OpMovC(mode, scratch, Src::L(ByteSwapMode::kSwapBytesIn32), mode);
+    a.OpMovC(byte_order, is_longer, Src::L(ByteSwapMode::kSwapBytesIn32), byte_order);
   };
   swap_words(ByteSwapMode::kSwapBytesIn64, "yxwz");
   swap_words(ByteSwapMode::kSwapBytesIn128, "wzyx");
-  SwapBytes(mode, elements, 0b1111, PushSystemTemp());
-  PopSystemTemp();
+  SwapBytes(byte_order, elements, 0b1111, PushSystemTemp());
+  PopSystemTemp(2);
 }
 
 void DxbcShaderTranslator::KillPixel(When when, const Src& condition, uint8_t exported) {
@@ -359,7 +386,7 @@ void DxbcShaderTranslator::KillPixel(When when, const Src& condition, uint8_t ex
   EmitMemoryExport(exported);
   a.OpDiscard(When::kNonZero, Src::L(0xFFFFFFFF));
   // Its samples are covered no longer.
-  if (edram_rov_used_) a.OpMov(Scalar(system_temp_rov_params_, 0), Src::L(0));
+  if (edram_rov_used_) a.OpMov(Scalar(temps_.system_temp_rov_params, 0), Src::L(0));
   a.OpEndIf();
 }
 

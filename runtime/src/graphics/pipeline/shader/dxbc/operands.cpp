@@ -70,7 +70,8 @@ Src DxbcShaderTranslator::LoadOperand(const OperandRecord& operand, uint32_t nee
         if (operand.index > 255 || !constants.UsesFloat(operand.index)) return Src::L(0.0f);
         vector = GetPackedIndex(constants, operand.index);
       }
-      src = Src::CB(AssignCbuffer(cbuffer_index_float_constants_), kFloatRegister, vector, swizzle);
+      src = Src::CB(AssignCbuffer(buffers_.cbuffer_index_float_constants), kFloatRegister, vector,
+                    swizzle);
       break;
     }
     default:
@@ -97,34 +98,35 @@ void DxbcShaderTranslator::StoreResult(const ResultRecord& result, const Src& va
       // The pixel shader does not read the others.
       const uint32_t mask = vertex_modification().interpolator_mask;
       if (!(mask >> result.index & 1)) return;
-      dest = Dest::O(out_reg_vs_interpolators_ + GetInterpolatorRegister(mask, result.index));
+      dest = Dest::O(registers_.out_reg_vs_interpolators +
+                     GetInterpolatorRegister(mask, result.index));
       break;
     }
     case ResultTarget::kPosition:
-      dest = Dest::R(system_temp_position_);
+      dest = Dest::R(temps_.system_temp_position);
       break;
     case ResultTarget::kPointSizeEdgeFlagKillVertex:
-      dest = Dest::R(system_temp_point_size_edge_flag_kill_vertex_);
+      dest = Dest::R(temps_.system_temp_point_size_edge_flag_kill_vertex);
       break;
     case ResultTarget::kExportAddress:
       if (!can_store_memexport_address || !usage().export_data_written) return;
-      dest = Dest::R(system_temp_memexport_address_);
+      dest = Dest::R(temps_.system_temp_memexport_address);
       break;
     case ResultTarget::kExportData: {
-      const Scalar written(system_temp_memexport_enabled_and_eM_written_, 1);
+      const Scalar written(temps_.system_temp_memexport_enabled_and_eM_written, 1);
       a.OpOr(written, written, Src::L(1u << result.index));
-      dest = Dest::R(system_temps_memexport_data_[result.index]);
+      dest = Dest::R(temps_.system_temps_memexport_data[result.index]);
       break;
     }
     case ResultTarget::kColor:
       if (edram_rov_used_) {
-        const Scalar flags(system_temp_rov_params_, 0);
+        const Scalar flags(temps_.system_temp_rov_params, 0);
         a.OpOr(flags, flags, Src::L(1u << (result.index + 8)));
       }
-      dest = Dest::R(system_temps_color_[result.index]);
+      dest = Dest::R(temps_.system_temps_color[result.index]);
       break;
     case ResultTarget::kDepth:
-      dest = Dest::R(system_temp_depth_stencil_);
+      dest = Dest::R(temps_.system_temp_depth_stencil);
       is_clamped = true;
       break;
     default:
@@ -152,7 +154,7 @@ void DxbcShaderTranslator::StoreResult(const ResultRecord& result, const Src& va
 
   if (result.target == ResultTarget::kPointSizeEdgeFlagKillVertex && write_mask & 0b0001) {
     // Sizes are not negative, so their bits compare as they do.
-    const Scalar size(system_temp_point_size_edge_flag_kill_vertex_, 0);
+    const Scalar size(temps_.system_temp_point_size_edge_flag_kill_vertex, 0);
     a.OpIMax(size, LoadSystemConstant(SystemConstant::br_point_vertex_diameter_min), size);
     a.OpIMin(size, LoadSystemConstant(SystemConstant::br_point_vertex_diameter_max), size);
   }
@@ -160,8 +162,8 @@ void DxbcShaderTranslator::StoreResult(const ResultRecord& result, const Src& va
 
 void DxbcShaderTranslator::UpdateInstructionPredication(bool is_predicated, bool condition) {
   // Instructions with the same condition share a conditional.
-  if (cf_instruction_predicate_if_open_) {
-    if (is_predicated && cf_instruction_predicate_condition_ == condition) {
+  if (conditionals_.cf_instruction_predicate_if_open) {
+    if (is_predicated && conditionals_.cf_instruction_predicate_condition == condition) {
       EmitInstructionDisassembly();
       return;
     }
@@ -170,18 +172,18 @@ void DxbcShaderTranslator::UpdateInstructionPredication(bool is_predicated, bool
   EmitInstructionDisassembly();
   if (!is_predicated) return;
   // The one around the whole block may already say the same.
-  if (!cf_exec_predicate_written_ && cf_exec_predicated_ &&
-      cf_exec_predicate_condition_ == condition) {
+  if (!conditionals_.cf_exec_predicate_written && conditionals_.cf_exec_predicated &&
+      conditionals_.cf_exec_predicate_condition == condition) {
     return;
   }
   code_assembler_.OpIf(condition ? When::kNonZero : When::kZero, predicate());
-  cf_instruction_predicate_if_open_ = true;
-  cf_instruction_predicate_condition_ = condition;
+  conditionals_.cf_instruction_predicate_if_open = true;
+  conditionals_.cf_instruction_predicate_condition = condition;
 }
 
 void DxbcShaderTranslator::CloseInstructionPredication() {
-  if (cf_instruction_predicate_if_open_) code_assembler_.OpEndIf();
-  cf_instruction_predicate_if_open_ = false;
+  if (conditionals_.cf_instruction_predicate_if_open) code_assembler_.OpEndIf();
+  conditionals_.cf_instruction_predicate_if_open = false;
 }
 
 }  // namespace orvane::graphics

@@ -17,9 +17,10 @@ void DxbcShaderTranslator::StartTranslation() {
   PushOutputTemps();
   if (usage().export_data_written) PushMemoryExportTemps();
   if (!is_depth_only_pixel_shader_) {
-    system_temp_result_ = PushSystemTemp();
-    for (uint32_t* temp : {&system_temp_ps_pc_p0_a0_, &system_temp_aL_, &system_temp_loop_count_,
-                           &system_temp_grad_h_lod_, &system_temp_grad_v_vfetch_address_}) {
+    temps_.system_temp_result = PushSystemTemp();
+    for (uint32_t* temp :
+         {&temps_.system_temp_ps_pc_p0_a0, &temps_.system_temp_aL, &temps_.system_temp_loop_count,
+          &temps_.system_temp_grad_h_lod, &temps_.system_temp_grad_v_vfetch_address}) {
       *temp = PushSystemTemp(0b1111);
     }
   }
@@ -47,54 +48,56 @@ void DxbcShaderTranslator::AssignInputAndOutputRegisters() {
   const uint32_t interpolator_count = vertex_modification().interpolator_count();
   uint32_t next = interpolator_count;
   if (is_pixel_shader()) {
-    if (interpolator_count) in_reg_ps_interpolators_ = 0;
-    if (pixel_modification().param_gen_point) in_reg_ps_point_coordinates_ = next++;
-    in_reg_ps_position_ = next++;
-    in_reg_ps_front_face_sample_index_ = next;
+    if (interpolator_count) registers_.in_reg_ps_interpolators = 0;
+    if (pixel_modification().param_gen_point) registers_.in_reg_ps_point_coordinates = next++;
+    registers_.in_reg_ps_position = next++;
+    registers_.in_reg_ps_front_face_sample_index = next;
   } else {
     const VertexShaderModification modification = vertex_modification();
-    if (interpolator_count) out_reg_vs_interpolators_ = 0;
-    out_reg_vs_position_ = next++;
+    if (interpolator_count) registers_.out_reg_vs_interpolators = 0;
+    registers_.out_reg_vs_position = next++;
     const uint32_t distance_count =
         modification.clip_distance_count() + modification.cull_distance_count();
     if (distance_count) {
-      out_reg_vs_clip_cull_distances_ = next;
+      registers_.out_reg_vs_clip_cull_distances = next;
       next += (distance_count + 3) / 4;
     }
-    if (modification.output_point_size) out_reg_vs_point_size_ = next;
+    if (modification.output_point_size) registers_.out_reg_vs_point_size = next;
   }
 }
 
 void DxbcShaderTranslator::PushOutputTemps() {
   if (!is_pixel_shader()) {
-    system_temp_position_ = PushSystemTemp(0b1111);
-    system_temp_point_size_edge_flag_kill_vertex_ = PushSystemTemp(0b0100);
+    temps_.system_temp_position = PushSystemTemp(0b1111);
+    temps_.system_temp_point_size_edge_flag_kill_vertex = PushSystemTemp(0b0100);
     // No size of a point is negative: this one tells that the guest has written none.
-    code_assembler_.OpMov(Scalar(system_temp_point_size_edge_flag_kill_vertex_, 0), Src::L(-1.0f));
+    code_assembler_.OpMov(Scalar(temps_.system_temp_point_size_edge_flag_kill_vertex, 0),
+                          Src::L(-1.0f));
     return;
   }
-  if (edram_rov_used_) system_temp_rov_params_ = PushSystemTemp();
+  if (edram_rov_used_) temps_.system_temp_rov_params = PushSystemTemp();
   if (usage().writes_depth) {
-    system_temp_depth_stencil_ = PushSystemTemp(0b0001);
+    temps_.system_temp_depth_stencil = PushSystemTemp(0b0001);
   } else if (edram_rov_used_) {
     // The early test leaves values only for the samples that it covers. A late one begins with
     // writing what it needs.
-    system_temp_depth_stencil_ = PushSystemTemp(is_psi_depth_test_late() ? 0 : 0b1111);
+    temps_.system_temp_depth_stencil = PushSystemTemp(is_psi_depth_test_late() ? 0 : 0b1111);
   }
-  for (uint32_t i = 0; i < system_temps_color_.size(); ++i) {
-    if (usage().color_targets_written >> i & 1) system_temps_color_[i] = PushSystemTemp(0b1111);
+  for (uint32_t i = 0; i < temps_.system_temps_color.size(); ++i) {
+    if (usage().color_targets_written >> i & 1)
+      temps_.system_temps_color[i] = PushSystemTemp(0b1111);
   }
 }
 
 void DxbcShaderTranslator::PushMemoryExportTemps() {
-  system_temp_memexport_enabled_and_eM_written_ = PushSystemTemp(0b0010);
+  temps_.system_temp_memexport_enabled_and_eM_written = PushSystemTemp(0b0010);
   static_assert(kSharedMemoryIsUav == 1 << 0);
-  code_assembler_.OpIBfe(Scalar(system_temp_memexport_enabled_and_eM_written_, 0), Src::L(1),
+  code_assembler_.OpIBfe(Scalar(temps_.system_temp_memexport_enabled_and_eM_written, 0), Src::L(1),
                          Src::L(0), LoadSystemConstant(SystemConstant::br_flags));
-  system_temp_memexport_address_ = PushSystemTemp(0b1111);
-  for (uint32_t i = 0; i < system_temps_memexport_data_.size(); ++i) {
+  temps_.system_temp_memexport_address = PushSystemTemp(0b1111);
+  for (uint32_t i = 0; i < temps_.system_temps_memexport_data.size(); ++i) {
     if (usage().export_data_written >> i & 1) {
-      system_temps_memexport_data_[i] = PushSystemTemp(0b1111);
+      temps_.system_temps_memexport_data[i] = PushSystemTemp(0b1111);
     }
   }
 }
@@ -104,16 +107,16 @@ void DxbcShaderTranslator::StartVertexOrDomainShader() {
   for (uint32_t i = 0; i < register_count(); ++i) a.OpMov(GuestRegister(i), Src::L(0.0f));
   const uint32_t interpolator_count = vertex_modification().interpolator_count();
   for (uint32_t i = 0; i < interpolator_count; ++i) {
-    a.OpMov(Dest::O(out_reg_vs_interpolators_ + i), Src::L(0.0f));
+    a.OpMov(Dest::O(registers_.out_reg_vs_interpolators + i), Src::L(0.0f));
   }
 
   const auto load_domain_location = [&](const Dest& dest, dxbc::Swizzle swizzle,
                                         uint32_t components) {
-    in_domain_location_used_ |= components;
+    registers_.in_domain_location_used |= components;
     a.OpMov(dest, Src::Of(OperandType::kInputDomainPoint, swizzle));
   };
   const auto load_control_point = [&](const Dest& dest, uint32_t control_point) {
-    in_control_point_index_used_ = true;
+    registers_.in_control_point_index_used = true;
     a.OpMov(dest, Src::ControlPoint(control_point, 0, "x"));
   };
   const bool has_r0 = register_count() >= 1;
@@ -201,10 +204,10 @@ void DxbcShaderTranslator::StartPixelShader() {
     if (is_psi_depth_test_late()) {
       if (!usage().writes_depth) {
         // Here all pixels of a quad still take part.
-        in_position_used_ |= 0b0100;
-        const Src depth = Src::V(in_reg_ps_position_, "z");
-        code_assembler_.OpDerivRtxCoarse(Scalar(system_temp_depth_stencil_, 0), depth);
-        code_assembler_.OpDerivRtyCoarse(Scalar(system_temp_depth_stencil_, 1), depth);
+        registers_.in_position_used |= 0b0100;
+        const Src depth = Src::V(registers_.in_reg_ps_position, "z");
+        code_assembler_.OpDerivRtxCoarse(Scalar(temps_.system_temp_depth_stencil, 0), depth);
+        code_assembler_.OpDerivRtyCoarse(Scalar(temps_.system_temp_depth_stencil, 1), depth);
       }
     } else {
       EmitPsiDepthStencilTest();
@@ -222,7 +225,7 @@ void DxbcShaderTranslator::LoadInterpolators() {
     if (modification.param_gen_enable && i == modification.param_gen_interpolator) continue;
     Src value = Src::L(0.0f);
     if (i < kInterpolatorCount && mask >> i & 1) {
-      value = Src::V(in_reg_ps_interpolators_ + GetInterpolatorRegister(mask, i));
+      value = Src::V(registers_.in_reg_ps_interpolators + GetInterpolatorRegister(mask, i));
     }
     code_assembler_.OpMov(GuestRegister(i), value);
   }
@@ -238,8 +241,8 @@ void DxbcShaderTranslator::LoadPixelParameters(uint32_t guest_register) {
   const uint32_t temp = is_array ? PushSystemTemp() : guest_register;
   const Scalar x(temp, 0), y(temp, 1), z(temp, 2), w(temp, 3);
 
-  in_position_used_ |= 0b0011;
-  a.OpRoundNi(Dest::R(temp, "xy"), Src::V(in_reg_ps_position_));
+  registers_.in_position_used |= 0b0011;
+  a.OpRoundNi(Dest::R(temp, "xy"), Src::V(registers_.in_reg_ps_position));
   if (const uint32_t scaled = scaled_axes()) {
     a.OpMul(Dest::R(temp, scaled), Src::R(temp),
             Src::L(1.0f / static_cast<float>(draw_resolution_scale_x_),
@@ -249,12 +252,13 @@ void DxbcShaderTranslator::LoadPixelParameters(uint32_t guest_register) {
   if (pixel_modification().param_gen_point) {
     a.OpMov(x, x.Abs());
     a.OpMov(y, -y.Abs());
-    a.OpMov(Dest::R(temp, "zw"), Src::V(in_reg_ps_point_coordinates_, "xxxy"), Saturate::kYes);
+    a.OpMov(Dest::R(temp, "zw"), Src::V(registers_.in_reg_ps_point_coordinates, "xxxy"),
+            Saturate::kYes);
   } else {
     a.OpMov(Dest::R(temp, "xy"), Src::R(temp).Abs());
     BeginIfFlag(kPrimitivePolygonal, z);
-    in_front_face_used_ = true;
-    a.OpMovC(x, Src::V(in_reg_ps_front_face_sample_index_, "x"), x, -x);
+    registers_.in_front_face_used = true;
+    a.OpMovC(x, Src::V(registers_.in_reg_ps_front_face_sample_index, "x"), x, -x);
     a.OpEndIf();
     static_assert(kPrimitiveLine == 1 << 5);
     a.OpUBfe(z, Src::L(1), Src::L(5), LoadSystemConstant(SystemConstant::br_flags));
@@ -271,12 +275,12 @@ void DxbcShaderTranslator::LoadPixelParameters(uint32_t guest_register) {
 // Each guest pixel exports once, however many host pixels or samples run the shader for it.
 void DxbcShaderTranslator::RestrictMemoryExport() {
   dxbc::Assembler& a = code_assembler_;
-  const Scalar is_enabled(system_temp_memexport_enabled_and_eM_written_, 0);
+  const Scalar is_enabled(temps_.system_temp_memexport_enabled_and_eM_written, 0);
   if (const uint32_t scaled = scaled_axes()) {
-    in_position_used_ |= scaled;
+    registers_.in_position_used |= scaled;
     const uint32_t temp = PushSystemTemp();
     const Dest place = Dest::R(temp, scaled);
-    a.OpFToU(place, Src::V(in_reg_ps_position_));
+    a.OpFToU(place, Src::V(registers_.in_reg_ps_position));
     a.OpUDiv(Dest::Null(), place, Src::R(temp),
              Src::L(draw_resolution_scale_x_, draw_resolution_scale_y_));
     a.OpIEq(place, Src::R(temp),
@@ -289,7 +293,7 @@ void DxbcShaderTranslator::RestrictMemoryExport() {
   if (is_sample_index_used()) {
     const Scalar sample(PushSystemTemp(), 0);
     a.OpFirstBitLo(sample, Src::Of(OperandType::kInputCoverageMask, "x"));
-    a.OpIEq(sample, sample, Src::V(in_reg_ps_front_face_sample_index_, "y"));
+    a.OpIEq(sample, sample, Src::V(registers_.in_reg_ps_front_face_sample_index, "y"));
     a.OpAnd(is_enabled, is_enabled, sample);
     PopSystemTemp();
   }

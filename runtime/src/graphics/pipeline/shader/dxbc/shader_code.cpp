@@ -61,8 +61,8 @@ void DxbcShaderTranslator::WriteShaderCode() {
   }
 
   const bool has_array = !is_depth_only_pixel_shader_ && usage().register_dynamic_addressing;
-  const uint32_t temp_count =
-      system_temp_count_max_ + (is_depth_only_pixel_shader_ || has_array ? 0 : register_count());
+  const uint32_t temp_count = temps_.system_temp_count_max +
+                              (is_depth_only_pixel_shader_ || has_array ? 0 : register_count());
   if (temp_count) a.OpDclTemps(temp_count);
   if (has_array) a.OpDclIndexableTemp(0, register_count(), 4);
 
@@ -73,48 +73,49 @@ void DxbcShaderTranslator::WriteShaderCode() {
 void DxbcShaderTranslator::DeclareResources() {
   dxbc::Assembler& a = object_assembler_;
   const auto binding_count =
-      static_cast<uint32_t>(texture_srv_bindings_.size() + sampler_bindings_.size());
+      static_cast<uint32_t>(views_.texture_srv_bindings.size() + views_.sampler_bindings.size());
   const struct {
     uint32_t id, register_index, size_in_vectors;
   } buffers[] = {
-      {cbuffer_index_float_constants_, kFloatRegister, usage().constant_usage.float_count},
-      {cbuffer_index_system_constants_, kSystemRegister, sizeof(SystemConstants) / 16},
-      {cbuffer_index_fetch_constants_, kFetchRegister, 48},
-      {cbuffer_index_descriptor_indices_, kDescriptorIndicesRegister, (binding_count + 3) / 4},
-      {cbuffer_index_bool_loop_constants_, kBoolLoopRegister, 10},
+      {buffers_.cbuffer_index_float_constants, kFloatRegister, usage().constant_usage.float_count},
+      {buffers_.cbuffer_index_system_constants, kSystemRegister, sizeof(SystemConstants) / 16},
+      {buffers_.cbuffer_index_fetch_constants, kFetchRegister, 48},
+      {buffers_.cbuffer_index_descriptor_indices, kDescriptorIndicesRegister,
+       (binding_count + 3) / 4},
+      {buffers_.cbuffer_index_bool_loop_constants, kBoolLoopRegister, 10},
   };
   for (const auto& buffer : buffers) {
     if (buffer.id == kUnassigned) continue;
     a.OpDclConstantBuffer(
         OneRegister(OperandType::kConstantBuffer, buffer.id, buffer.register_index),
         buffer.size_in_vectors, 0,
-        buffer.id == cbuffer_index_float_constants_ &&
+        buffer.id == buffers_.cbuffer_index_float_constants &&
             usage().constant_usage.float_dynamic_addressing);
   }
 
-  if (!sampler_bindings_.empty() && bindless_resources_used_) {
+  if (!views_.sampler_bindings.empty() && bindless_resources_used_) {
     a.OpDclSampler(Src::Range(OperandType::kSampler, 0, 0, ::dxbc::kUnboundedRange));
   } else {
-    for (uint32_t i = 0; i < sampler_bindings_.size(); ++i) {
+    for (uint32_t i = 0; i < views_.sampler_bindings.size(); ++i) {
       a.OpDclSampler(OneRegister(OperandType::kSampler, i, i));
     }
   }
 
-  for (uint32_t i = 0; i < srv_count_; ++i) {
-    if (i == srv_index_shared_memory_) {
+  for (uint32_t i = 0; i < views_.srv_count; ++i) {
+    if (i == views_.srv_index_shared_memory) {
       a.OpDclResourceRaw(OneRegister(OperandType::kResource, i, 0));
     } else if (bindless_resources_used_) {
       const Src range = Src::Range(OperandType::kResource, i, 0, ::dxbc::kUnboundedRange);
-      if (i == srv_index_bindless_textures_3d_) {
+      if (i == views_.srv_index_bindless_textures_3d) {
         a.OpDclResource(ResourceDimension::kTexture3D, range, kFloatTexels, 2);
-      } else if (i == srv_index_bindless_textures_cube_) {
+      } else if (i == views_.srv_index_bindless_textures_cube) {
         a.OpDclResource(ResourceDimension::kTextureCube, range, kFloatTexels, 3);
       } else {
         a.OpDclResource(ResourceDimension::kTexture2DArray, range, kFloatTexels, 1);
       }
     } else {
-      const uint32_t binding = texture_bindings_for_bindful_srv_indices_.at(i);
-      const TextureDimension dimension = texture_srv_bindings_[binding].dimension;
+      const uint32_t binding = views_.texture_bindings_for_bindful_srv_indices.at(i);
+      const TextureDimension dimension = views_.texture_srv_bindings[binding].dimension;
       a.OpDclResource(dimension == TextureDimension::k3D     ? ResourceDimension::kTexture3D
                       : dimension == TextureDimension::kCube ? ResourceDimension::kTextureCube
                                                              : ResourceDimension::kTexture2DArray,
@@ -122,8 +123,8 @@ void DxbcShaderTranslator::DeclareResources() {
     }
   }
 
-  for (uint32_t i = 0; i < uav_count_; ++i) {
-    if (i == uav_index_shared_memory_) {
+  for (uint32_t i = 0; i < views_.uav_count; ++i) {
+    if (i == views_.uav_index_shared_memory) {
       if (!is_pixel_shader()) shader_feature_flags_ |= ::dxbc::kFeatureUavsAtEveryStage;
       a.OpDclUnorderedAccessViewRaw(0, OneRegister(OperandType::kUnorderedAccessView, i, 0));
     } else {
@@ -139,10 +140,10 @@ void DxbcShaderTranslator::DeclareVertexInputsAndOutputs() {
   dxbc::Assembler& a = object_assembler_;
   const VertexShaderModification modification = vertex_modification();
   if (is_domain_shader()) {
-    if (in_domain_location_used_) {
-      a.OpDclInput(Dest::Of(OperandType::kInputDomainPoint, in_domain_location_used_));
+    if (registers_.in_domain_location_used) {
+      a.OpDclInput(Dest::Of(OperandType::kInputDomainPoint, registers_.in_domain_location_used));
     }
-    if (in_control_point_index_used_) {
+    if (registers_.in_control_point_index_used) {
       a.OpDclInput(Dest::ControlPoint(statistics_.control_point_count, 0, 0b0001));
     }
   } else if (register_count()) {
@@ -151,18 +152,19 @@ void DxbcShaderTranslator::DeclareVertexInputsAndOutputs() {
 
   const uint32_t interpolator_count = modification.interpolator_count();
   for (uint32_t i = 0; i < interpolator_count; ++i) {
-    a.OpDclOutput(Dest::O(out_reg_vs_interpolators_ + i));
+    a.OpDclOutput(Dest::O(registers_.out_reg_vs_interpolators + i));
   }
-  a.OpDclOutputSIV(Dest::O(out_reg_vs_position_), SystemValue::kPosition);
+  a.OpDclOutputSIV(Dest::O(registers_.out_reg_vs_position), SystemValue::kPosition);
   const uint32_t clip_count = modification.clip_distance_count();
   const uint32_t cull_count = modification.cull_distance_count();
   for (uint32_t i = 0; i * 4 < clip_count + cull_count; ++i) {
     const DistanceMasks masks = GetDistanceMasks(clip_count, cull_count, i);
-    const uint32_t output = out_reg_vs_clip_cull_distances_ + i;
+    const uint32_t output = registers_.out_reg_vs_clip_cull_distances + i;
     if (masks.clip) a.OpDclOutputSIV(Dest::O(output, masks.clip), SystemValue::kClipDistance);
     if (masks.cull) a.OpDclOutputSIV(Dest::O(output, masks.cull), SystemValue::kCullDistance);
   }
-  if (modification.output_point_size) a.OpDclOutput(Dest::O(out_reg_vs_point_size_, 0b0001));
+  if (modification.output_point_size)
+    a.OpDclOutput(Dest::O(registers_.out_reg_vs_point_size, 0b0001));
 }
 
 void DxbcShaderTranslator::DeclarePixelInputsAndOutputs() {
@@ -171,7 +173,7 @@ void DxbcShaderTranslator::DeclarePixelInputsAndOutputs() {
   const bool is_float24 = IsFloat24(modification.depth_mode());
   const bool writes_depth = usage().writes_depth;
 
-  uint32_t input = in_reg_ps_interpolators_;
+  uint32_t input = registers_.in_reg_ps_interpolators;
   for (uint32_t mask = modification.interpolator_mask; mask; mask &= mask - 1) {
     const auto interpolator = static_cast<uint32_t>(std::countr_zero(mask));
     if (interpolator >= register_count()) break;
@@ -181,21 +183,23 @@ void DxbcShaderTranslator::DeclarePixelInputsAndOutputs() {
                    Dest::V(input++));
   }
   if (modification.param_gen_point) {
-    a.OpDclInputPS(InterpolationMode::kLinear, Dest::V(in_reg_ps_point_coordinates_, 0b0011));
+    a.OpDclInputPS(InterpolationMode::kLinear,
+                   Dest::V(registers_.in_reg_ps_point_coordinates, 0b0011));
   }
-  if (in_position_used_) {
+  if (registers_.in_position_used) {
     // Where the shader converts depth, it needs the depth of each sample.
     a.OpDclInputPSSIV(!edram_rov_used_ && is_float24 && !writes_depth
                           ? InterpolationMode::kLinearNoPerspectiveSample
                           : InterpolationMode::kLinearNoPerspective,
-                      Dest::V(in_reg_ps_position_, in_position_used_), SystemValue::kPosition);
+                      Dest::V(registers_.in_reg_ps_position, registers_.in_position_used),
+                      SystemValue::kPosition);
   }
-  if (in_front_face_used_) {
-    a.OpDclInputPSSGV(Dest::V(in_reg_ps_front_face_sample_index_, 0b0001),
+  if (registers_.in_front_face_used) {
+    a.OpDclInputPSSGV(Dest::V(registers_.in_reg_ps_front_face_sample_index, 0b0001),
                       SystemValue::kIsFrontFace);
   }
   if (is_sample_index_used()) {
-    a.OpDclInputPSSGV(Dest::V(in_reg_ps_front_face_sample_index_, 0b0010),
+    a.OpDclInputPSSGV(Dest::V(registers_.in_reg_ps_front_face_sample_index, 0b0010),
                       SystemValue::kSampleIndex);
   }
   if (edram_rov_used_ || is_sample_index_used()) {

@@ -28,7 +28,7 @@ void DxbcShaderTranslator::WriteInputSignature() {
   if (is_domain_shader()) {
     elements.push_back({.name = "BRVERTEXID",
                         .mask = 0b0001,
-                        .second_mask = in_control_point_index_used_ ? 0b0001u : 0});
+                        .second_mask = registers_.in_control_point_index_used ? 0b0001u : 0});
   } else if (is_vertex_shader()) {
     elements.push_back({.name = "SV_VertexID",
                         .system_value = SystemValue::kVertexId,
@@ -43,30 +43,30 @@ void DxbcShaderTranslator::WriteInputSignature() {
       const bool is_read = static_cast<uint32_t>(std::countr_zero(mask)) < register_count();
       elements.push_back({.name = "TEXCOORD",
                           .semantic_index = index,
-                          .register_index = in_reg_ps_interpolators_ + index,
+                          .register_index = registers_.in_reg_ps_interpolators + index,
                           .second_mask = is_read ? 0b1111u : 0});
     }
     if (modification.param_gen_point) {
       elements.push_back({.name = "BRSPRITETEXCOORD",
-                          .register_index = in_reg_ps_point_coordinates_,
+                          .register_index = registers_.in_reg_ps_point_coordinates,
                           .mask = 0b0011,
                           .second_mask = 0b0011});
     }
     elements.push_back({.name = "SV_Position",
                         .system_value = SystemValue::kPosition,
-                        .register_index = in_reg_ps_position_,
-                        .second_mask = in_position_used_});
+                        .register_index = registers_.in_reg_ps_position,
+                        .second_mask = registers_.in_position_used});
     elements.push_back({.name = "SV_IsFrontFace",
                         .system_value = SystemValue::kIsFrontFace,
                         .component_type = ComponentType::kUInt32,
-                        .register_index = in_reg_ps_front_face_sample_index_,
+                        .register_index = registers_.in_reg_ps_front_face_sample_index,
                         .mask = 0b0001,
-                        .second_mask = in_front_face_used_ ? 0b0001u : 0});
+                        .second_mask = registers_.in_front_face_used ? 0b0001u : 0});
     if (is_sample_index_used()) {
       elements.push_back({.name = "SV_SampleIndex",
                           .system_value = SystemValue::kSampleIndex,
                           .component_type = ComponentType::kUInt32,
-                          .register_index = in_reg_ps_front_face_sample_index_,
+                          .register_index = registers_.in_reg_ps_front_face_sample_index,
                           .mask = 0b0010,
                           .second_mask = 0b0010});
     }
@@ -116,11 +116,11 @@ void DxbcShaderTranslator::WriteOutputSignature() {
     for (uint32_t i = 0; i < interpolator_count; ++i) {
       elements.push_back({.name = "TEXCOORD",
                           .semantic_index = i,
-                          .register_index = out_reg_vs_interpolators_ + i});
+                          .register_index = registers_.out_reg_vs_interpolators + i});
     }
     elements.push_back({.name = "SV_Position",
                         .system_value = SystemValue::kPosition,
-                        .register_index = out_reg_vs_position_});
+                        .register_index = registers_.out_reg_vs_position});
     const uint32_t clip_count = modification.clip_distance_count();
     const uint32_t cull_count = modification.cull_distance_count();
     uint32_t clip_index = 0, cull_index = 0;
@@ -130,7 +130,7 @@ void DxbcShaderTranslator::WriteOutputSignature() {
         elements.push_back({.name = "SV_ClipDistance",
                             .semantic_index = clip_index++,
                             .system_value = SystemValue::kClipDistance,
-                            .register_index = out_reg_vs_clip_cull_distances_ + i,
+                            .register_index = registers_.out_reg_vs_clip_cull_distances + i,
                             .mask = masks.clip,
                             .second_mask = Complement(masks.clip)});
       }
@@ -138,14 +138,14 @@ void DxbcShaderTranslator::WriteOutputSignature() {
         elements.push_back({.name = "SV_CullDistance",
                             .semantic_index = cull_index++,
                             .system_value = SystemValue::kCullDistance,
-                            .register_index = out_reg_vs_clip_cull_distances_ + i,
+                            .register_index = registers_.out_reg_vs_clip_cull_distances + i,
                             .mask = masks.cull,
                             .second_mask = Complement(masks.cull)});
       }
     }
     if (modification.output_point_size) {
       elements.push_back({.name = "BRPSIZE",
-                          .register_index = out_reg_vs_point_size_,
+                          .register_index = registers_.out_reg_vs_point_size,
                           .mask = 0b0001,
                           .second_mask = Complement(0b0001)});
     }

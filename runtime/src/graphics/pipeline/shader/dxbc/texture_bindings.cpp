@@ -41,12 +41,12 @@ uint32_t DxbcShaderTranslator::FindOrAddTextureSrvBinding(uint32_t fetch_constan
                                                           bool is_signed) {
   if (dimension == TextureDimension::k1D) dimension = TextureDimension::k2D;
   const auto found =
-      std::ranges::find_if(texture_srv_bindings_, [&](const TextureSrvBinding& binding) {
+      std::ranges::find_if(views_.texture_srv_bindings, [&](const TextureSrvBinding& binding) {
         return binding.fetch_constant == fetch_constant && binding.dimension == dimension &&
                binding.is_signed == is_signed;
       });
-  const auto position = static_cast<uint32_t>(found - texture_srv_bindings_.begin());
-  if (found != texture_srv_bindings_.end()) return position;
+  const auto position = static_cast<uint32_t>(found - views_.texture_srv_bindings.begin());
+  if (found != views_.texture_srv_bindings.end()) return position;
   if (position == kMaxTextureSrvBindings) return position - 1;
 
   TextureSrvBinding binding = {.bindful_srv_index = kUnassigned,
@@ -56,14 +56,15 @@ uint32_t DxbcShaderTranslator::FindOrAddTextureSrvBinding(uint32_t fetch_constan
                                .is_signed = is_signed,
                                .name = {}};
   if (bindless_resources_used_) {
-    binding.bindless_descriptor_index = position + static_cast<uint32_t>(sampler_bindings_.size());
+    binding.bindless_descriptor_index =
+        position + static_cast<uint32_t>(views_.sampler_bindings.size());
   } else {
     AssignSrv(binding.bindful_srv_index);
-    texture_bindings_for_bindful_srv_indices_.emplace(binding.bindful_srv_index, position);
+    views_.texture_bindings_for_bindful_srv_indices.emplace(binding.bindful_srv_index, position);
     binding.name = fmt::format("br_texture{}_{}_{}", fetch_constant, GetDimensionName(dimension),
                                is_signed ? 's' : 'u');
   }
-  texture_srv_bindings_.push_back(std::move(binding));
+  views_.texture_srv_bindings.push_back(std::move(binding));
   return position;
 }
 
@@ -76,13 +77,14 @@ uint32_t DxbcShaderTranslator::FindOrAddSamplerBinding(uint32_t fetch_constant,
     aniso_filter = std::min(aniso_filter, AnisoFilter::kMax16To1);
     mag_filter = min_filter = mip_filter = TextureFilter::kLinear;
   }
-  const auto found = std::ranges::find_if(sampler_bindings_, [&](const SamplerBinding& binding) {
-    return binding.fetch_constant == fetch_constant && binding.mag_filter == mag_filter &&
-           binding.min_filter == min_filter && binding.mip_filter == mip_filter &&
-           binding.aniso_filter == aniso_filter;
-  });
-  const auto position = static_cast<uint32_t>(found - sampler_bindings_.begin());
-  if (found != sampler_bindings_.end()) return position;
+  const auto found =
+      std::ranges::find_if(views_.sampler_bindings, [&](const SamplerBinding& binding) {
+        return binding.fetch_constant == fetch_constant && binding.mag_filter == mag_filter &&
+               binding.min_filter == min_filter && binding.mip_filter == mip_filter &&
+               binding.aniso_filter == aniso_filter;
+      });
+  const auto position = static_cast<uint32_t>(found - views_.sampler_bindings.begin());
+  if (found != views_.sampler_bindings.end()) return position;
   if (position == kMaxSamplerBindings) {
     EmitTranslationError("Too many samplers: some textures are filtered like others", false);
     return position - 1;
@@ -97,22 +99,22 @@ uint32_t DxbcShaderTranslator::FindOrAddSamplerBinding(uint32_t fetch_constant,
                             .name = {}};
   if (bindless_resources_used_) {
     binding.bindless_descriptor_index =
-        position + static_cast<uint32_t>(texture_srv_bindings_.size());
+        position + static_cast<uint32_t>(views_.texture_srv_bindings.size());
   } else {
     binding.name = GetSamplerName(binding);
   }
-  sampler_bindings_.push_back(std::move(binding));
+  views_.sampler_bindings.push_back(std::move(binding));
   return position;
 }
 
 Src DxbcShaderTranslator::GetTextureOperand(uint32_t binding_index, Scalar descriptor_index) {
-  const TextureSrvBinding& binding = texture_srv_bindings_[binding_index];
+  const TextureSrvBinding& binding = views_.texture_srv_bindings[binding_index];
   // The shared memory is in front of them.
   if (!bindless_resources_used_) return Src::T(binding.bindful_srv_index, 1 + binding_index);
-  uint32_t& array = binding.dimension == TextureDimension::k3D ? srv_index_bindless_textures_3d_
-                    : binding.dimension == TextureDimension::kCube
-                        ? srv_index_bindless_textures_cube_
-                        : srv_index_bindless_textures_2d_;
+  uint32_t& array =
+      binding.dimension == TextureDimension::k3D     ? views_.srv_index_bindless_textures_3d
+      : binding.dimension == TextureDimension::kCube ? views_.srv_index_bindless_textures_cube
+                                                     : views_.srv_index_bindless_textures_2d;
   return Src::T(AssignSrv(array),
                 dxbc::Index::Relative(descriptor_index.temp, descriptor_index.component));
 }
@@ -123,8 +125,8 @@ Src DxbcShaderTranslator::GetSamplerOperand(uint32_t binding_index, Scalar descr
 }
 
 Src DxbcShaderTranslator::LoadDescriptorIndex(uint32_t bindless_descriptor_index) {
-  return Src::CB(AssignCbuffer(cbuffer_index_descriptor_indices_), kDescriptorIndicesRegister,
-                 bindless_descriptor_index / 4)
+  return Src::CB(AssignCbuffer(buffers_.cbuffer_index_descriptor_indices),
+                 kDescriptorIndicesRegister, bindless_descriptor_index / 4)
       .Select(bindless_descriptor_index % 4);
 }
 

@@ -64,7 +64,7 @@ class DxbcShaderTranslator::TextureFetch {
   }
 
   uint32_t Push() { return t_.PushSystemTemp(); }
-  void PopTo(uint32_t count) { t_.PopSystemTemp(t_.system_temp_count_current_ - count); }
+  void PopTo(uint32_t count) { t_.PopSystemTemp(t_.temps_.system_temp_count_current - count); }
   Scalar is_3d() const { return {size_temp_, 3}; }
   Scalar is_all_signed() const { return {texture_temp_, 0}; }
   Scalar is_any_signed() const { return {texture_temp_, 1}; }

@@ -15,7 +15,7 @@ void DxbcShaderTranslator::TextureFetch::Sample() {
   const uint32_t offset = signs_offset();
   a_.OpUBfe(Dest::R(signs_temp_, components_), Src::L(2),
             Src::L(offset, offset + 2, offset + 4, offset + 6), LoadSigns());
-  const uint32_t temps_to_keep = t_.system_temp_count_current_;
+  const uint32_t temps_to_keep = t_.temps_.system_temp_count_current;
 
   LoadCoordinates();
   const bool has_computed_lod =
@@ -27,8 +27,8 @@ void DxbcShaderTranslator::TextureFetch::Sample() {
   const Src sampler = LoadSampler(fetch_.mip_filter,
                                   has_computed_lod ? fetch_.aniso_filter : AnisoFilter::kDisabled);
 
-  const Dest result = Dest::R(t_.system_temp_result_, components_);
-  const Src value = Src::R(t_.system_temp_result_);
+  const Dest result = Dest::R(t_.temps_.system_temp_result, components_);
+  const Src value = Src::R(t_.temps_.system_temp_result);
   a_.OpMov(result, Src::L(0.0f));
   is_signed_temp_ = Push();
   a_.OpIEq(Dest::R(is_signed_temp_, components_), Src::R(signs_temp_), Src::L(1));
@@ -39,7 +39,7 @@ void DxbcShaderTranslator::TextureFetch::Sample() {
     const bool is_layer = dimension != fetch_.dimension;
     const Scalar layer(coord_temp_, 2);
     if (is_layer) a_.OpRoundNi(layer, layer);
-    SampleViews(t_.system_temp_result_, dimension, sampler);
+    SampleViews(t_.temps_.system_temp_result, dimension, sampler);
     if (!is_layer || !blends_layers_) return;
 
     const uint32_t next = Push();
@@ -66,7 +66,7 @@ void DxbcShaderTranslator::TextureFetch::LoadLod() {
   a_.OpIBfe(lod, Src::L(10), Src::L(12), LoadFetchConstant(4));
   a_.OpIToF(lod, lod);
   if (fetch_.use_register_lod) {
-    a_.OpMad(lod, lod, unit, Scalar(t_.system_temp_grad_h_lod_, 3));
+    a_.OpMad(lod, lod, unit, Scalar(t_.temps_.system_temp_grad_h_lod, 3));
     if (fetch_.lod_bias != 0.0f) a_.OpAdd(lod, lod, Src::L(fetch_.lod_bias));
   } else if (fetch_.lod_bias != 0.0f) {
     a_.OpMad(lod, lod, unit, Src::L(fetch_.lod_bias));
@@ -84,9 +84,9 @@ void DxbcShaderTranslator::TextureFetch::LoadGradients() {
     Dest dest;
     Src value, from_register;
   } gradients[] = {
-      {Dest::R(lod_temp_, components), Src::R(lod_temp_), Src::R(t_.system_temp_grad_h_lod_)},
+      {Dest::R(lod_temp_, components), Src::R(lod_temp_), Src::R(t_.temps_.system_temp_grad_h_lod)},
       {Dest::R(grad_v_temp_, components), Src::R(grad_v_temp_),
-       Src::R(t_.system_temp_grad_v_vfetch_address_)},
+       Src::R(t_.temps_.system_temp_grad_v_vfetch_address)},
   };
   a_.OpExp(scale, scale);
   if (fetch_.use_register_gradients) {
@@ -194,7 +194,8 @@ void DxbcShaderTranslator::TextureFetch::SampleViews(uint32_t result_temp,
     const Scalar descriptor_index(texture_temp_, 3);
     if (t_.bindless_resources_used_) {
       a_.OpMov(descriptor_index,
-               t_.LoadDescriptorIndex(t_.texture_srv_bindings_[binding].bindless_descriptor_index));
+               t_.LoadDescriptorIndex(
+                   t_.views_.texture_srv_bindings[binding].bindless_descriptor_index));
     }
     const Src view = t_.GetTextureOperand(binding, descriptor_index);
     const Src coordinates = Src::R(coord_temp_);
@@ -223,7 +224,7 @@ void DxbcShaderTranslator::TextureFetch::ConvertSigns() {
   enum Sign : uint32_t { kBiased = 2, kGamma = 3 };
   for (uint32_t i = 0; i < 4; ++i) {
     if (!(components_ >> i & 1)) continue;
-    const Scalar value(t_.system_temp_result_, i);
+    const Scalar value(t_.temps_.system_temp_result, i);
     a_.OpSwitch(Scalar(signs_temp_, i));
     a_.OpCase(Src::L(kBiased));
     a_.OpMad(value, value, Src::L(2.0f), Src::L(-1.0f));
@@ -242,7 +243,8 @@ void DxbcShaderTranslator::TextureFetch::ApplyExponentBias() {
   a_.OpIBfe(scale, Src::L(6), Src::L(13), LoadFetchConstant(3));
   // Added to the exponent of 1.
   a_.OpIMad(scale, scale, Src::L(1 << 23), Src::L(std::bit_cast<int32_t>(1.0f)));
-  a_.OpMul(Dest::R(t_.system_temp_result_, components_), Src::R(t_.system_temp_result_), scale);
+  a_.OpMul(Dest::R(t_.temps_.system_temp_result, components_), Src::R(t_.temps_.system_temp_result),
+           scale);
   t_.PopSystemTemp();
 }
 

@@ -12,8 +12,9 @@ namespace {
 
 constexpr uint32_t kVendorIntel = 0x8086;
 
-// Far above what any real shader needs. Microcode can repeat itself through overlapping blocks.
-constexpr size_t kMaxCodeWords = 4 << 20;
+// Eight times what large shaders take. Microcode can repeat itself through overlapping blocks, so
+// that a small file could cost seconds and gigabytes.
+constexpr size_t kMaxCodeWords = 1 << 19;
 
 }  // namespace
 
@@ -68,62 +69,11 @@ void DxbcShaderTranslator::Reset() {
   shader_code_.clear();
   shader_feature_flags_ = 0;
   statistics_ = {};
-
-  cbuffer_count_ = 1;
-  cbuffer_index_system_constants_ = 0;
-  cbuffer_index_float_constants_ = kUnassigned;
-  cbuffer_index_bool_loop_constants_ = kUnassigned;
-  cbuffer_index_fetch_constants_ = kUnassigned;
-  cbuffer_index_descriptor_indices_ = kUnassigned;
-  system_constants_used_ = 0;
-
-  out_reg_vs_interpolators_ = kUnassigned;
-  out_reg_vs_position_ = kUnassigned;
-  out_reg_vs_clip_cull_distances_ = kUnassigned;
-  out_reg_vs_point_size_ = kUnassigned;
-  in_reg_ps_interpolators_ = kUnassigned;
-  in_reg_ps_point_coordinates_ = kUnassigned;
-  in_reg_ps_position_ = kUnassigned;
-  in_reg_ps_front_face_sample_index_ = kUnassigned;
-  in_domain_location_used_ = 0;
-  in_control_point_index_used_ = false;
-  in_position_used_ = 0;
-  in_front_face_used_ = false;
-
-  system_temp_count_current_ = 0;
-  system_temp_count_max_ = 0;
-  // The prologue assigns those that the shader has. A use of any other must not hit an index that
-  // an earlier translation left.
-  for (uint32_t* temp :
-       {&system_temp_position_, &system_temp_point_size_edge_flag_kill_vertex_,
-        &system_temp_rov_params_, &system_temp_depth_stencil_,
-        &system_temp_memexport_enabled_and_eM_written_, &system_temp_memexport_address_,
-        &system_temp_result_, &system_temp_ps_pc_p0_a0_, &system_temp_aL_, &system_temp_loop_count_,
-        &system_temp_grad_h_lod_, &system_temp_grad_v_vfetch_address_}) {
-    *temp = kUnassigned;
-  }
-  system_temps_color_.fill(kUnassigned);
-  system_temps_memexport_data_.fill(kUnassigned);
-
-  cf_exec_bool_constant_ = kUnassigned;
-  cf_exec_bool_constant_condition_ = false;
-  cf_exec_predicated_ = false;
-  cf_exec_predicate_condition_ = false;
-  cf_exec_predicate_written_ = false;
-  cf_instruction_predicate_if_open_ = false;
-  cf_instruction_predicate_condition_ = false;
-
-  srv_count_ = 0;
-  srv_index_shared_memory_ = kUnassigned;
-  srv_index_bindless_textures_2d_ = kUnassigned;
-  srv_index_bindless_textures_3d_ = kUnassigned;
-  srv_index_bindless_textures_cube_ = kUnassigned;
-  texture_srv_bindings_.clear();
-  texture_bindings_for_bindful_srv_indices_.clear();
-  uav_count_ = 0;
-  uav_index_shared_memory_ = kUnassigned;
-  uav_index_edram_ = kUnassigned;
-  sampler_bindings_.clear();
+  buffers_ = {};
+  views_ = {};
+  registers_ = {};
+  temps_ = {};
+  conditionals_ = {};
 }
 
 std::vector<uint8_t> DxbcShaderTranslator::CreateDepthOnlyPixelShader() {
@@ -137,9 +87,11 @@ std::vector<uint8_t> DxbcShaderTranslator::CreateDepthOnlyPixelShader() {
 }
 
 void DxbcShaderTranslator::ProcessCfInstructionBegin(uint32_t) {
-  if (shader_code_.size() <= kMaxCodeWords) return;
-  EmitTranslationError("The translated code is too long");
-  StopTranslation();
+  if (is_code_too_long()) StopTranslation();
+}
+
+bool DxbcShaderTranslator::is_code_too_long() const {
+  return shader_code_.size() > kMaxCodeWords;
 }
 
 bool DxbcShaderTranslator::is_early_depth_stencil_forced() const {
@@ -157,9 +109,11 @@ uint32_t DxbcShaderTranslator::PushSystemTemp(uint32_t zero_mask, uint32_t count
   // Guest registers that can be addressed relatively are in an array, not among the temporaries.
   const bool has_guest_registers =
       !is_depth_only_pixel_shader_ && !usage().register_dynamic_addressing;
-  const uint32_t first = (has_guest_registers ? register_count() : 0) + system_temp_count_current_;
-  system_temp_count_current_ += count;
-  system_temp_count_max_ = std::max(system_temp_count_max_, system_temp_count_current_);
+  const uint32_t first =
+      (has_guest_registers ? register_count() : 0) + temps_.system_temp_count_current;
+  temps_.system_temp_count_current += count;
+  temps_.system_temp_count_max =
+      std::max(temps_.system_temp_count_max, temps_.system_temp_count_current);
   if (zero_mask & 0b1111) {
     for (uint32_t i = 0; i < count; ++i) {
       code_assembler_.OpMov(Dest::R(first + i, zero_mask & 0b1111), Src::L(0));
@@ -169,18 +123,18 @@ uint32_t DxbcShaderTranslator::PushSystemTemp(uint32_t zero_mask, uint32_t count
 }
 
 void DxbcShaderTranslator::PopSystemTemp(uint32_t count) {
-  system_temp_count_current_ -= std::min(count, system_temp_count_current_);
+  temps_.system_temp_count_current -= std::min(count, temps_.system_temp_count_current);
 }
 
 dxbc::Src DxbcShaderTranslator::LoadSystemConstant(SystemConstant constant, uint32_t element) {
-  system_constants_used_ |= uint64_t{1} << static_cast<uint32_t>(constant);
+  buffers_.system_constants_used |= uint64_t{1} << static_cast<uint32_t>(constant);
   const SystemConstantInfo& info = GetSystemConstantInfo(constant);
   const uint32_t first = info.offset % 16 / 4;
   uint32_t swizzle = 0;
   for (uint32_t i = 0; i < 4; ++i) {
     swizzle |= (first + std::min(i, info.components - 1)) << (2 * i);
   }
-  return Src::CB(cbuffer_index_system_constants_, 0, info.offset / 16 + element, swizzle);
+  return Src::CB(buffers_.cbuffer_index_system_constants, 0, info.offset / 16 + element, swizzle);
 }
 
 void DxbcShaderTranslator::BeginIfFlag(uint32_t flags, Scalar scratch, dxbc::When when) {

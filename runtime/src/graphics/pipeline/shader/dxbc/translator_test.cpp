@@ -10,6 +10,7 @@ namespace orvane::graphics {
 namespace {
 
 using testing::ElementsAreArray;
+using testing::IsEmpty;
 
 TEST(DxbcShaderTranslator, DefaultModifications) {
   TestTranslator translator;
@@ -37,9 +38,9 @@ TEST(DxbcShaderTranslator, SystemTemps) {
       dxbc::Assembler(expected, statistics).OpMov(dxbc::Dest::R(first + 5, "xz"), dxbc::Src::L(0));
       EXPECT_THAT(t.shader_code_, ElementsAreArray(expected));
       t.PopSystemTemp(3);
-      EXPECT_EQ(t.system_temp_count_current_, 3u);
+      EXPECT_EQ(t.temps_.system_temp_count_current, 3u);
       t.PopSystemTemp(5);
-      EXPECT_EQ(t.system_temp_count_current_, 0u);
+      EXPECT_EQ(t.temps_.system_temp_count_current, 0u);
     });
   }
 }
@@ -71,7 +72,7 @@ TEST(DxbcShaderTranslator, SystemConstants) {
     TestTranslator t;
     t.Write(shader, 0, [&](TestTranslator&) {
       EXPECT_EQ(t.LoadSystemConstant(test.constant, test.element), test.operand);
-      EXPECT_EQ(t.system_constants_used_, uint64_t{1} << test.bit);
+      EXPECT_EQ(t.buffers_.system_constants_used, uint64_t{1} << test.bit);
     });
   }
 }
@@ -90,17 +91,18 @@ TEST(DxbcShaderTranslator, SwitchIsDecidedOncePerTranslation) {
   cvar::ResetFlag("dxbc_switch");
 }
 
-// Each kill exports what there is first, which takes more than a thousand instructions.
+// Each kill exports what there is first, which takes more than a thousand instructions. Files may
+// name such a shader for many pipelines, so it leaves nothing behind and ends early.
 TEST(DxbcShaderTranslator, CodeIsCapped) {
   using namespace ucode;  // NOLINT: the program reads better.
   std::vector<Instruction> block;
   for (uint32_t i = 0; i < 5; ++i) block.push_back(Move(ExportData(i), R(0)));
-  block.resize(1000, Alu(Scalar(AluScalarOpcode::kKillOne, R(0, ""), R(0, "x"))));
+  block.resize(150, Alu(Scalar(AluScalarOpcode::kKillOne, R(0, ""), R(0, "x"))));
   AssembledShader shader(ShaderType::kPixel, Program({Alloc(AllocKind::kMemExport), Exec(block)}));
   DxbcShaderTranslator translator(0, true, false, false, true, 1, 1);
   Shader::Translation& translation = *shader.GetOrCreateTranslation(0);
   EXPECT_FALSE(translator.TranslateAnalyzedShader(translation));
-  EXPECT_LT(translation.translated_binary().size(), 20u << 20);
+  EXPECT_THAT(translation.translated_binary(), IsEmpty());
 }
 
 }  // namespace

@@ -46,37 +46,21 @@ class TestTranslator : public DxbcShaderTranslator {
   using DxbcShaderTranslator::AssignSrv;
   using DxbcShaderTranslator::AssignUav;
   using DxbcShaderTranslator::bindless_resources_used_;
-  using DxbcShaderTranslator::cbuffer_index_bool_loop_constants_;
-  using DxbcShaderTranslator::cbuffer_index_descriptor_indices_;
-  using DxbcShaderTranslator::cbuffer_index_fetch_constants_;
-  using DxbcShaderTranslator::cbuffer_index_float_constants_;
+  using DxbcShaderTranslator::buffers_;
   using DxbcShaderTranslator::code_assembler_;
   using DxbcShaderTranslator::EmitPsiPackColor;
   using DxbcShaderTranslator::EmitPsiUnpackColor;
   using DxbcShaderTranslator::FindOrAddSamplerBinding;
   using DxbcShaderTranslator::FindOrAddTextureSrvBinding;
-  using DxbcShaderTranslator::in_control_point_index_used_;
-  using DxbcShaderTranslator::in_domain_location_used_;
-  using DxbcShaderTranslator::in_front_face_used_;
-  using DxbcShaderTranslator::in_position_used_;
   using DxbcShaderTranslator::kUnassigned;
   using DxbcShaderTranslator::LoadSystemConstant;
   using DxbcShaderTranslator::PopSystemTemp;
   using DxbcShaderTranslator::PushSystemTemp;
-  using DxbcShaderTranslator::sampler_bindings_;
+  using DxbcShaderTranslator::registers_;
   using DxbcShaderTranslator::shader_code_;
-  using DxbcShaderTranslator::srv_count_;
-  using DxbcShaderTranslator::srv_index_bindless_textures_2d_;
-  using DxbcShaderTranslator::srv_index_bindless_textures_3d_;
-  using DxbcShaderTranslator::srv_index_bindless_textures_cube_;
-  using DxbcShaderTranslator::srv_index_shared_memory_;
-  using DxbcShaderTranslator::system_constants_used_;
-  using DxbcShaderTranslator::system_temp_count_current_;
-  using DxbcShaderTranslator::texture_bindings_for_bindful_srv_indices_;
-  using DxbcShaderTranslator::texture_srv_bindings_;
-  using DxbcShaderTranslator::uav_index_edram_;
-  using DxbcShaderTranslator::uav_index_shared_memory_;
+  using DxbcShaderTranslator::temps_;
   using DxbcShaderTranslator::UseSwitchForControlFlow;
+  using DxbcShaderTranslator::views_;
 
  protected:
   void StartTranslation() override {

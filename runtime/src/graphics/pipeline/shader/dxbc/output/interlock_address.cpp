@@ -14,13 +14,13 @@ void DxbcShaderTranslator::EmitPsiEdramAddressAndCoverage() {
   const uint32_t half_tile = edram.tile_width() / 2;
   const auto right_half_swap = Src::L(-static_cast<int32_t>(half_tile));
   const auto left_half_swap = Src::L(static_cast<int32_t>(half_tile));
-  const uint32_t params = system_temp_rov_params_;
+  const uint32_t params = temps_.system_temp_rov_params;
   const Scalar x(params, 0), y(params, 1), z(params, 2), w(params, 3);
   const Src pitch = LoadSystemConstant(SystemConstant::br_edram_32bpp_tile_pitch_dwords_scaled);
 
   // The first sample.
-  in_position_used_ |= 0b0011;
-  a.OpFToU(Dest::R(params, "xy"), Src::V(in_reg_ps_position_));
+  registers_.in_position_used |= 0b0011;
+  a.OpFToU(Dest::R(params, "xy"), Src::V(registers_.in_reg_ps_position));
   a.OpIShl(Dest::R(params, "xy"), Src::R(params),
            LoadSystemConstant(SystemConstant::br_sample_count_log2));
 
@@ -73,11 +73,12 @@ void DxbcShaderTranslator::EmitPsiEdramAddressAndCoverage() {
 }
 
 void DxbcShaderTranslator::LoadEdramWord(Scalar target, Scalar address) {
-  code_assembler_.OpLdUAVTyped(target, address, 1, Src::U(AssignUav(uav_index_edram_), 1, "x"));
+  code_assembler_.OpLdUAVTyped(target, address, 1,
+                               Src::U(AssignUav(views_.uav_index_edram), 1, "x"));
 }
 
 void DxbcShaderTranslator::StoreEdramWord(Scalar address, Scalar value) {
-  code_assembler_.OpStoreUAVTyped(Dest::U(AssignUav(uav_index_edram_), 1), address, 1, value);
+  code_assembler_.OpStoreUAVTyped(Dest::U(AssignUav(views_.uav_index_edram), 1), address, 1, value);
 }
 
 }  // namespace orvane::graphics

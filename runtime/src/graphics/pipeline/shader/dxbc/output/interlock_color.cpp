@@ -38,9 +38,9 @@ enum BlendFactor : uint32_t {
 
 void DxbcShaderTranslator::EmitPsiOutputMerger() {
   dxbc::Assembler& a = code_assembler_;
-  const Scalar coverage(system_temp_rov_params_, 0), address(system_temp_rov_params_, 1);
-  const uint32_t temp = PushSystemTemp();
-  const Scalar test(temp, 0);
+  const Scalar coverage(temps_.system_temp_rov_params, 0),
+      address(temps_.system_temp_rov_params, 1);
+  const Scalar test(PushSystemTemp(), 0);
 
   if (is_psi_depth_test_late()) {
     EmitPsiDepthStencilTest();
@@ -49,7 +49,7 @@ void DxbcShaderTranslator::EmitPsiOutputMerger() {
     for (uint32_t sample = 0; sample < 4; ++sample) {
       a.OpAnd(test, coverage, Src::L(16u << sample));
       a.OpIf(When::kNonZero, test);
-      StoreEdramWord(address, Scalar(system_temp_depth_stencil_, sample));
+      StoreEdramWord(address, Scalar(temps_.system_temp_depth_stencil, sample));
       a.OpEndIf();
       if (sample < 3) a.OpIAdd(address, address, Src::L(edram_layout().SampleStep(sample)));
     }
@@ -59,122 +59,168 @@ void DxbcShaderTranslator::EmitPsiOutputMerger() {
     a.OpAnd(test, coverage, Src::L(0b1111));
     a.OpRetC(When::kZero, test);
   }
-  for (uint32_t i = 0; i < 4; ++i) {
-    if (usage().color_targets_written >> i & 1) EmitPsiColorTargetWrite(i, temp);
-  }
   PopSystemTemp();
+  for (uint32_t i = 0; i < 4; ++i) {
+    if (usage().color_targets_written >> i & 1) EmitPsiColorTargetWrite(i);
+  }
 }
 
-void DxbcShaderTranslator::EmitPsiColorTargetWrite(uint32_t rt_index, uint32_t temp) {
-  dxbc::Assembler& a = code_assembler_;
-  const EdramLayout edram = edram_layout();
-  const uint32_t params = system_temp_rov_params_;
-  const Scalar coverage(params, 0), address(params, 1), offset_32bpp(params, 2),
-      offset_64bpp(params, 3);
-  const uint32_t color = system_temps_color_[rt_index];
-  // The new color as it is stored and the old one, two words each. The place of the second serves
-  // for other things while it is not loaded.
-  const Scalar packed(temp, 0), old_packed(temp, 2), scratch = old_packed;
+// What the steps of writing one target share.
+struct DxbcShaderTranslator::PsiColorTarget {
+  uint32_t index;
+  Src format;
+  Src blending;
+  Src keep_mask;   // The bits of both words that stay as they are, twice.
+  uint32_t color;  // As the shader has made it.
+  Scalar packed;   // As it is stored: two words, the second for formats of 64 bits.
+  Scalar address;  // Of the current sample.
+  Scalar second_address;
+  Scalar test;  // Of the next conditional.
+};
 
-  const Src format = LoadSystemConstant(SystemConstant::br_edram_rt_format_flags).Select(rt_index);
-  const Src blending =
-      LoadSystemConstant(SystemConstant::br_edram_rt_blend_factors_ops).Select(rt_index);
-  const Src limits = LoadSystemConstant(SystemConstant::br_edram_rt_clamp, rt_index);
-  // The bits of both words that stay as they are, twice.
-  const Src keep_mask = LoadSystemConstant(SystemConstant::br_edram_rt_keep_mask, rt_index / 2)(
-      rt_index % 2 ? Swizzle("zwzw") : Swizzle("xyxy"));
-  const auto if_64bpp = [&](Scalar test) {
-    a.OpAnd(test, format, Src::L(kEdramRTFormatFlag64bpp));
-    a.OpIf(When::kNonZero, test);
-  };
+void DxbcShaderTranslator::EmitPsiColorTargetWrite(uint32_t rt_index) {
+  dxbc::Assembler& a = code_assembler_;
+  const Scalar coverage(temps_.system_temp_rov_params, 0);
+  const uint32_t packed = PushSystemTemp(), scalars = PushSystemTemp();
+  const PsiColorTarget target = {
+      .index = rt_index,
+      .format = LoadSystemConstant(SystemConstant::br_edram_rt_format_flags).Select(rt_index),
+      .blending =
+          LoadSystemConstant(SystemConstant::br_edram_rt_blend_factors_ops).Select(rt_index),
+      .keep_mask = LoadSystemConstant(SystemConstant::br_edram_rt_keep_mask, rt_index / 2)(
+          rt_index % 2 ? Swizzle("zwzw") : Swizzle("xyxy")),
+      .color = temps_.system_temps_color[rt_index],
+      .packed = {packed, 0},
+      .address = {scalars, 0},
+      .second_address = {scalars, 1},
+      .test = {scalars, 2}};
 
   // Only when the shader has come to write the color, and something of it counts.
-  a.OpAnd(packed, keep_mask.x(), keep_mask.y());
-  a.OpNot(packed, packed);
-  a.OpMovC(packed, packed, coverage, Src::L(0));
-  a.OpAnd(packed, packed, Src::L(0x100u << rt_index));
-  a.OpIf(When::kNonZero, packed);
+  a.OpAnd(target.test, target.keep_mask.x(), target.keep_mask.y());
+  a.OpNot(target.test, target.test);
+  a.OpMovC(target.test, target.test, coverage, Src::L(0));
+  a.OpAnd(target.test, target.test, Src::L(0x100u << rt_index));
+  a.OpIf(When::kNonZero, target.test);
+  PreparePsiColor(target);
+  AddressPsiColor(target);
+  for (uint32_t sample = 0; sample < 4; ++sample) {
+    a.OpAnd(target.test, coverage, Src::L(1u << sample));
+    a.OpIf(When::kNonZero, target.test);
+    MergePsiColor(target);
+    StorePsiColor(target);
+    a.OpEndIf();
+    if (sample < 3) AddressNextPsiColor(target, sample);
+  }
+  a.OpEndIf();
+  PopSystemTemp(2);
+}
 
+// Brings the color into the range that the target holds. Without blending all samples get the same,
+// so that it can be packed here.
+void DxbcShaderTranslator::PreparePsiColor(const PsiColorTarget& target) {
+  dxbc::Assembler& a = code_assembler_;
+  const uint32_t color = target.color;
+  const Src limits = LoadSystemConstant(SystemConstant::br_edram_rt_clamp, target.index);
   a.OpMul(Dest::R(color), Src::R(color),
-          LoadSystemConstant(SystemConstant::br_color_exp_bias).Select(rt_index));
-  a.OpAnd(address, format, Src::L(kEdramRTFormatFlag64bpp));
-  a.OpMovC(address, address, offset_64bpp, offset_32bpp);
-  a.OpIAdd(address, address,
-           LoadSystemConstant(SystemConstant::br_edram_rt_base_dwords_scaled).Select(rt_index));
-  a.OpUDiv(Dest::Null(), address, address, Src::L(edram.size()));
+          LoadSystemConstant(SystemConstant::br_color_exp_bias).Select(target.index));
 
-  // Without blending all samples get the same color.
-  a.OpIEq(packed, blending, Src::L(kBlendingOff));
-  a.OpIf(When::kNonZero, packed);
+  a.OpIEq(target.test, target.blending, Src::L(kBlendingOff));
+  a.OpIf(When::kNonZero, target.test);
   a.OpMax(Dest::R(color), Src::R(color), limits("xxxy"));
   a.OpMin(Dest::R(color), Src::R(color), limits("zzzw"));
-  EmitPsiPackColor(rt_index, color, packed, {temp, 2}, {temp, 3});
+  const uint32_t scratch = PushSystemTemp();
+  EmitPsiPackColor(target.index, color, target.packed, {scratch, 0}, {scratch, 1});
+  PopSystemTemp();
+
   a.OpElse();
   const auto clamp_fixed_point = [&](uint32_t flag, const Dest& dest, const Src& low,
                                      const Src& high) {
-    a.OpAnd(packed, format, Src::L(flag));
-    a.OpIf(When::kNonZero, packed);
+    a.OpAnd(target.test, target.format, Src::L(flag));
+    a.OpIf(When::kNonZero, target.test);
     a.OpMax(dest, Src::R(color), low);
     a.OpMin(dest, Src::R(color), high);
     a.OpEndIf();
   };
   clamp_fixed_point(kEdramRTFormatFlagColorFixed, Dest::R(color, "xyz"), limits.x(), limits.z());
   clamp_fixed_point(kEdramRTFormatFlagAlphaFixed, Dest::R(color, "w"), limits.y(), limits.w());
-  a.OpMov(Dest::R(temp, "xy"), Src::L(0));
+  a.OpEndIf();
+}
+
+void DxbcShaderTranslator::BeginIf64BitPsiColor(const PsiColorTarget& target) {
+  code_assembler_.OpAnd(target.test, target.format, Src::L(kEdramRTFormatFlag64bpp));
+  code_assembler_.OpIf(When::kNonZero, target.test);
+}
+
+void DxbcShaderTranslator::AddressPsiColor(const PsiColorTarget& target) {
+  dxbc::Assembler& a = code_assembler_;
+  const Scalar offset_32bpp(temps_.system_temp_rov_params, 2),
+      offset_64bpp(temps_.system_temp_rov_params, 3);
+  a.OpAnd(target.test, target.format, Src::L(kEdramRTFormatFlag64bpp));
+  a.OpMovC(target.address, target.test, offset_64bpp, offset_32bpp);
+  a.OpIAdd(target.address, target.address,
+           LoadSystemConstant(SystemConstant::br_edram_rt_base_dwords_scaled).Select(target.index));
+  a.OpUDiv(Dest::Null(), target.address, target.address, Src::L(edram_layout().size()));
+}
+
+void DxbcShaderTranslator::AddressNextPsiColor(const PsiColorTarget& target, uint32_t sample) {
+  dxbc::Assembler& a = code_assembler_;
+  const EdramLayout edram = edram_layout();
+  if (sample != 1) {
+    a.OpIAdd(target.address, target.address, Src::L(edram.SampleStep(sample)));
+    return;
+  }
+  // To the next column, which is as wide as a color.
+  const Scalar step(PushSystemTemp(), 0);
+  a.OpAnd(target.test, target.format, Src::L(kEdramRTFormatFlag64bpp));
+  a.OpMovC(step, target.test, Src::L(edram.SampleStep(sample, 2)),
+           Src::L(edram.SampleStep(sample)));
+  a.OpIAdd(target.address, target.address, step);
+  PopSystemTemp();
+}
+
+// Puts together what the sample gets. Its old color is read only when something of it is needed.
+void DxbcShaderTranslator::MergePsiColor(const PsiColorTarget& target) {
+  dxbc::Assembler& a = code_assembler_;
+  a.OpOr(target.test, target.keep_mask.x(), target.keep_mask.y());
+  a.OpMovC(target.test, target.test, Src::L(0), target.blending);
+  a.OpINe(target.test, target.test, Src::L(kBlendingOff));
+  a.OpIf(When::kNonZero, target.test);
+  const uint32_t old_words = PushSystemTemp();
+  const Scalar old_packed(old_words, 0);
+  LoadEdramWord(old_packed, target.address);
+  BeginIf64BitPsiColor(target);
+  a.OpIAdd(target.second_address, target.address, Src::L(1));
+  LoadEdramWord(old_packed.Next(), target.second_address);
+  a.OpElse();
+  a.OpMov(old_packed.Next(), Src::L(0));
   a.OpEndIf();
 
-  for (uint32_t sample = 0; sample < 4; ++sample) {
-    a.OpAnd(scratch, coverage, Src::L(1u << sample));
-    a.OpIf(When::kNonZero, scratch);
+  a.OpINe(target.test, target.blending, Src::L(kBlendingOff));
+  a.OpIf(When::kNonZero, target.test);
+  const uint32_t blended = PushSystemTemp(), scratch = PushSystemTemp();
+  EmitPsiUnpackColor(target.index, old_packed, blended, {scratch, 0}, {scratch, 1});
+  EmitPsiBlend(target.index, Channels::kColor, blended, target.test);
+  EmitPsiBlend(target.index, Channels::kAlpha, blended, target.test);
+  EmitPsiPackColor(target.index, blended, target.packed, {scratch, 0}, {scratch, 1});
+  PopSystemTemp(2);
+  a.OpEndIf();
 
-    // The old color is read only when something of it is needed.
-    a.OpOr(scratch, keep_mask.x(), keep_mask.y());
-    a.OpMovC(scratch, scratch, Src::L(0), blending);
-    a.OpINe(scratch, scratch, Src::L(kBlendingOff));
-    a.OpIf(When::kNonZero, scratch);
-    LoadEdramWord(old_packed, address);
-    if_64bpp(old_packed.Next());
-    a.OpIAdd(old_packed.Next(), address, Src::L(1));
-    LoadEdramWord(old_packed.Next(), old_packed.Next());
-    a.OpElse();
-    a.OpMov(old_packed.Next(), Src::L(0));
-    a.OpEndIf();
+  const uint32_t write_mask = PushSystemTemp();
+  const Dest packed = Dest::R(target.packed.temp, "xy");
+  a.OpNot(Dest::R(write_mask, "xy"), target.keep_mask);
+  a.OpAnd(packed, Src::R(target.packed.temp), Src::R(write_mask));
+  a.OpAnd(Dest::R(old_words, "xy"), Src::R(old_words), target.keep_mask);
+  a.OpOr(packed, Src::R(target.packed.temp), Src::R(old_words));
+  PopSystemTemp(2);
+  a.OpEndIf();
+}
 
-    const uint32_t blended = PushSystemTemp();
-    a.OpINe(Scalar(blended, 0), blending, Src::L(kBlendingOff));
-    a.OpIf(When::kNonZero, Scalar(blended, 0));
-    EmitPsiUnpackColor(rt_index, old_packed, blended, packed, packed.Next());
-    EmitPsiBlend(rt_index, Channels::kColor, blended, packed);
-    EmitPsiBlend(rt_index, Channels::kAlpha, blended, packed);
-    const uint32_t pack_temp = PushSystemTemp();
-    EmitPsiPackColor(rt_index, blended, packed, {pack_temp, 0}, {pack_temp, 1});
-    PopSystemTemp();
-    a.OpEndIf();
-
-    const uint32_t write_mask = blended;
-    a.OpAnd(Dest::R(temp, "zw"), Src::R(temp), keep_mask);
-    a.OpNot(Dest::R(write_mask, "xy"), keep_mask);
-    a.OpAnd(Dest::R(temp, "xy"), Src::R(temp), Src::R(write_mask));
-    a.OpOr(Dest::R(temp, "xy"), Src::R(temp), Src::R(temp, "zwzw"));
-    PopSystemTemp();
-    a.OpEndIf();
-
-    StoreEdramWord(address, packed);
-    if_64bpp(scratch);
-    a.OpIAdd(scratch, address, Src::L(1));
-    StoreEdramWord(scratch, packed.Next());
-    a.OpEndIf();
-    a.OpEndIf();
-
-    if (sample == 1) {
-      a.OpAnd(scratch, format, Src::L(kEdramRTFormatFlag64bpp));
-      a.OpMovC(scratch, scratch, Src::L(edram.SampleStep(sample, 2)),
-               Src::L(edram.SampleStep(sample)));
-      a.OpIAdd(address, address, scratch);
-    } else if (sample < 3) {
-      a.OpIAdd(address, address, Src::L(edram.SampleStep(sample)));
-    }
-  }
+void DxbcShaderTranslator::StorePsiColor(const PsiColorTarget& target) {
+  dxbc::Assembler& a = code_assembler_;
+  StoreEdramWord(target.address, target.packed);
+  BeginIf64BitPsiColor(target);
+  a.OpIAdd(target.second_address, target.address, Src::L(1));
+  StoreEdramWord(target.second_address, target.packed.Next());
   a.OpEndIf();
 }
 
@@ -188,7 +234,7 @@ void DxbcShaderTranslator::EmitPsiBlend(uint32_t rt_index, Channels channels, ui
   const Src blending =
       LoadSystemConstant(SystemConstant::br_edram_rt_blend_factors_ops).Select(rt_index);
   const Src limits = LoadSystemConstant(SystemConstant::br_edram_rt_clamp, rt_index);
-  const uint32_t source = system_temps_color_[rt_index];
+  const uint32_t source = temps_.system_temps_color[rt_index];
 
   const auto if_blending = [&](When when, uint32_t bit) {
     a.OpAnd(test, blending, Src::L(bit << first_bit));

@@ -45,8 +45,9 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
   dxbc::Assembler& a = code_assembler_;
   const bool is_late = is_psi_depth_test_late();
   const Src flags = LoadSystemConstant(SystemConstant::br_flags);
-  const Scalar coverage(system_temp_rov_params_, 0), address(system_temp_rov_params_, 1);
-  const uint32_t depths = system_temp_depth_stencil_;
+  const Scalar coverage(temps_.system_temp_rov_params, 0),
+      address(temps_.system_temp_rov_params, 1);
+  const uint32_t depths = temps_.system_temp_depth_stencil;
   const uint32_t temp = PushSystemTemp(), test = PushSystemTemp();
   const Scalar old_word(test, 0), result(test, 1), relation(test, 2), other_relation(test, 3);
 
@@ -59,9 +60,9 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
   if (usage().writes_depth) {
     EmitPsiDepthTo24Bit(shader_depth, shader_depth, {temp, 0});
   } else {
-    in_position_used_ |= 0b0100;
-    in_front_face_used_ = true;
-    const Src depth = Src::V(in_reg_ps_position_, "z");
+    registers_.in_position_used |= 0b0100;
+    registers_.in_front_face_used = true;
+    const Src depth = Src::V(registers_.in_reg_ps_position, "z");
     if (!is_late) {
       a.OpDerivRtxCoarse(slope_x, depth);
       a.OpDerivRtyCoarse(slope_y, depth);
@@ -71,7 +72,7 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
       const Src offset = LoadSystemConstant(constant);
       a.OpMad(center, center, offset.x(), offset.y());
     };
-    a.OpIf(When::kNonZero, Src::V(in_reg_ps_front_face_sample_index_, "x"));
+    a.OpIf(When::kNonZero, Src::V(registers_.in_reg_ps_front_face_sample_index, "x"));
     add_offset(SystemConstant::br_edram_poly_offset_front);
     a.OpElse();
     add_offset(SystemConstant::br_edram_poly_offset_back);
@@ -195,10 +196,10 @@ void DxbcShaderTranslator::EmitPsiSampleDepth(uint32_t sample, Scalar target, Sc
 
 void DxbcShaderTranslator::EmitPsiStencilTest(uint32_t sample, Scalar word, uint32_t temp) {
   dxbc::Assembler& a = code_assembler_;
-  const Scalar coverage(system_temp_rov_params_, 0);
+  const Scalar coverage(temps_.system_temp_rov_params, 0);
   const Scalar old_word(temp, 0), result(temp, 1), other(temp, 2);
-  in_front_face_used_ = true;
-  const Src is_front = Src::V(in_reg_ps_front_face_sample_index_, "x");
+  registers_.in_front_face_used = true;
+  const Src is_front = Src::V(registers_.in_reg_ps_front_face_sample_index, "x");
   const Src front = LoadSystemConstant(SystemConstant::br_edram_stencil, 0);
   const Src back = LoadSystemConstant(SystemConstant::br_edram_stencil, 1);
 

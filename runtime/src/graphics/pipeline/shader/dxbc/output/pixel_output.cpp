@@ -33,7 +33,7 @@ void DxbcShaderTranslator::EmitPixelShaderOutputs() {
     if (edram_rov_used_) {
       // Only when the shader has come to write the color.
       const Scalar is_written(PushSystemTemp(), 0);
-      a.OpAnd(is_written, Scalar(system_temp_rov_params_, 0), Src::L(0x100));
+      a.OpAnd(is_written, Scalar(temps_.system_temp_rov_params, 0), Src::L(0x100));
       a.OpIf(When::kNonZero, is_written);
       PopSystemTemp();
     }
@@ -64,7 +64,7 @@ void DxbcShaderTranslator::EndUncoveredPixel(const Src& coverage) {
 
 void DxbcShaderTranslator::EmitAlphaTest() {
   dxbc::Assembler& a = code_assembler_;
-  const Scalar alpha(system_temps_color_[0], 3);
+  const Scalar alpha(temps_.system_temps_color[0], 3);
   const Src reference = LoadSystemConstant(SystemConstant::br_alpha_test_reference);
   const uint32_t temp = PushSystemTemp();
   const Scalar passes(temp, 0), test(temp, 1), near(temp, 2);
@@ -125,15 +125,16 @@ void DxbcShaderTranslator::EmitAlphaToCoverage() {
   // Each of four neighbouring pixels has thresholds of its own.
   const uint32_t temp = PushSystemTemp();
   const Scalar dither(temp, 0), scratch(temp, 1);
-  in_position_used_ |= 0b0011;
-  a.OpFToU(Dest::R(temp, "xy"), Src::V(in_reg_ps_position_));
+  registers_.in_position_used |= 0b0011;
+  a.OpFToU(Dest::R(temp, "xy"), Src::V(registers_.in_reg_ps_position));
   a.OpAnd(scratch, scratch, Src::L(1));
   a.OpBfi(dither, Src::L(1), Src::L(1), dither, scratch);
   a.OpIShl(dither, dither, Src::L(1));
   a.OpUBfe(dither, Src::L(2), dither, alpha_to_mask);
   a.OpUToF(dither, dither);
 
-  const Scalar coverage = edram_rov_used_ ? Scalar(system_temp_rov_params_, 0) : Scalar(temp, 2);
+  const Scalar coverage =
+      edram_rov_used_ ? Scalar(temps_.system_temp_rov_params, 0) : Scalar(temp, 2);
   const auto test_samples = [&](std::initializer_list<std::pair<uint32_t, float>> samples) {
     const float step = 0.25f / static_cast<float>(samples.size());
     for (const auto& [sample, threshold] : samples) {
@@ -176,7 +177,7 @@ void DxbcShaderTranslator::EmitAlphaToCoverageSample(bool is_first_sample, uint3
                                                      Scalar temp) {
   dxbc::Assembler& a = code_assembler_;
   a.OpMad(temp, dither_offset, Src::L(-dither_step), Src::L(threshold));
-  a.OpGe(temp, Scalar(system_temps_color_[0], 3), temp);
+  a.OpGe(temp, Scalar(temps_.system_temps_color[0], 3), temp);
   if (edram_rov_used_) {
     // With the sample goes its depth that is yet to be written.
     a.OpOr(temp, temp, Src::L(~(0x11u << sample)));
@@ -195,7 +196,7 @@ void DxbcShaderTranslator::EmitColorTargetWrites() {
   const uint32_t temp = PushSystemTemp();
   for (uint32_t i = 0; i < 4; ++i) {
     if (!(usage().color_targets_written >> i & 1)) continue;
-    const uint32_t color = system_temps_color_[i];
+    const uint32_t color = temps_.system_temps_color[i];
     a.OpMul(Dest::R(color), Src::R(color),
             LoadSystemConstant(SystemConstant::br_color_exp_bias).Select(i));
     if (gamma_render_target_as_srgb_) {
@@ -219,12 +220,12 @@ void DxbcShaderTranslator::EmitDepthOutputWrite() {
   if (!writes_depth && !IsFloat24(mode)) return;
 
   // The host's depth has half the range of the guest's floats.
-  const uint32_t temp = writes_depth ? system_temp_depth_stencil_ : PushSystemTemp();
+  const uint32_t temp = writes_depth ? temps_.system_temp_depth_stencil : PushSystemTemp();
   const Scalar depth(temp, 0), scratch(temp, 1);
   const Dest output = Dest::Of(OperandType::kOutputDepth);
   if (IsFloat24(mode) && !writes_depth) {
-    in_position_used_ |= 0b0100;
-    a.OpMul(depth, Src::V(in_reg_ps_position_, "z"), Src::L(2.0f), Saturate::kYes);
+    registers_.in_position_used |= 0b0100;
+    a.OpMul(depth, Src::V(registers_.in_reg_ps_position, "z"), Src::L(2.0f), Saturate::kYes);
   }
 
   switch (mode) {
