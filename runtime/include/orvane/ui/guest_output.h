@@ -11,6 +11,12 @@ namespace orvane::ui {
 // Images for frames: one being written, the newest, and one being read.
 inline constexpr uint32_t kMailboxSlotCount = 3;
 
+struct PixelSize {
+  uint32_t width;
+  uint32_t height;
+  bool operator==(const PixelSize&) const = default;
+};
+
 struct GuestOutputInfo {
   uint32_t frontbuffer_width = 0;
   uint32_t frontbuffer_height = 0;

@@ -122,60 +122,69 @@ class Presenter {
   virtual PresentResult PaintAndPresentImpl(bool execute_ui_drawers) = 0;
 
  private:
-  enum class PaintThreadMode { kNone, kUIThread, kRefreshingThread };
-  enum class SurfaceConnection {
-    kUnconnected,  // tried again at the surface's next event
-    kUnusable,     // never tried again
-    kPaintable,
-    kOutdated,  // to be connected again before the next paint
+  // Who paints, if anybody can. A surface starts as kUnconnected; Connect makes it kUIThread, from
+  // where LetPaint passes the painting on to the refreshing thread and takes it back.
+  //
+  // Only the UI thread changes the state, but for one case: whoever paints may find that the
+  // connection no longer fits, and leaves it as kOutdated. The next paint of the UI thread then
+  // connects again.
+  enum class PaintState {
+    kUnconnected,       // nobody; tried again at the surface's next event
+    kUnusable,          // nobody, as long as the window has this surface
+    kOutdated,          // nobody before the UI thread has connected again
+    kUIThread,          // the UI thread, when the window is asked to repaint
+    kRefreshingThread,  // the thread that hands in the frames, each of them at once
+  };
+  struct Connection {
+    PixelSize size{};
+    bool is_vsync_implicit = false;
+    bool has_been_optimal = false;
   };
   enum class Pacing { kPaced, kUnpaced };
 
   void ShowNewGuestOutput();
-  PresentResult PaintAndPresent(bool execute_ui_drawers);
-  PresentResult TakeOverAndPaint(bool execute_ui_drawers);
+  PresentResult PaintAndPresent(bool with_drawers);
   bool ReportDeviceLoss(PresentResult result, bool from_ui_thread) const;
+  // Not for a window without a surface.
   void RequestPaintViaWindow(Pacing pacing);
-
-  void DetachSurface();
-  bool IsConnected() const;
-  void Disconnect();
-  // Whether a paint is needed now.
-  bool RefreshSurfaceConnectionFromUIThread();
-  void ReconnectAndRepaint();
+  void OnDrawersChanged();
   void UpdateSurfaceMonitorFromUIThread(bool old_monitor_potentially_disconnected);
 
-  PaintThreadMode GetDesiredPaintThreadMode() const;
-  void SetPaintThreadMode(PaintThreadMode mode);
-  void TakePaintingFromRefreshingThread();
-  void UpdateUIDrawersPaintMode();
-  void UpdateTickThreadRunning();
+  // These are the UI thread's ways from state to state.
+
+  // Whether a paint is needed now.
+  bool Connect();
+  void Disconnect();
+  // One of the two threads. Does nothing when nobody can paint.
+  void LetPaint(PaintState painter);
+  void Enter(PaintState state);
+
+  bool IsPaintable() const;  // by one of the two threads
+  PaintState ChoosePainter() const;
+  void UpdatePacing();
 
   const DeviceLostCallback on_device_lost_;
   GuestOutputPaintSettings settings_;  // constant once the presenter is set up
   const std::unique_ptr<GuestOutputMailbox> mailbox_;
   bool has_guest_output_ = false;  // the producer's
 
-  // The producer holds this while it paints or asks for a paint, so the UI thread takes painting
-  // away from it by changing the mode, which only the UI thread does.
+  // The refreshing thread holds this while it paints or asks for a paint, and the UI thread while
+  // it changes the state. So a change waits for the paint.
   std::mutex paint_mutex_;
-  PaintThreadMode paint_thread_mode_ = PaintThreadMode::kNone;
+  std::atomic<PaintState> state_ = PaintState::kUnconnected;
   std::atomic<bool> is_paint_requested_ = false;
 
-  // These change only while the mode is none.
+  // These change only while the state is kUnconnected.
   Window* window_ = nullptr;
   Surface* surface_ = nullptr;
 
-  // These belong to the thread that paints.
-  std::atomic<SurfaceConnection> connection_ = SurfaceConnection::kUnconnected;
-  bool has_painted_optimally_ = false;
-  uint32_t connection_width_ = 0;
-  uint32_t connection_height_ = 0;
+  Connection connection_;  // for the thread that paints
 
   // The rest is the UI thread's.
-  bool is_vsync_implicit_ = false;
+
+  // Drawers may call anything during a paint. Until it is over, nobody connects anew, and the
+  // painting stays with the UI thread.
   bool is_painting_ = false;
-  bool is_ui_paint_requested_while_painting_ = false;
   const std::unique_ptr<UIDrawerSet> drawers_;
   const std::unique_ptr<PaintPacer> pacer_;
 };

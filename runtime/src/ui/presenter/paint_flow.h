@@ -8,12 +8,6 @@
 
 namespace orvane::ui {
 
-struct PixelSize {
-  uint32_t width;
-  uint32_t height;
-  bool operator==(const PixelSize&) const = default;
-};
-
 // The picture keeps its display aspect on the surface. The render target is stretched over the
 // surface, and has its size unless that is more than the device allows.
 GuestOutputPaintFlow PlanGuestOutputPaint(const GuestOutputInfo& info, PixelSize surface,

@@ -70,14 +70,10 @@ void Presenter::ShowNewGuestOutput() {
   PresentResult result = PresentResult::kNotPresented;
   {
     const std::lock_guard lock(paint_mutex_);
-    if (paint_thread_mode_ == PaintThreadMode::kNone) return;
-    const auto can_paint_here = [this] {
-      return paint_thread_mode_ == PaintThreadMode::kRefreshingThread &&
-             connection_ == SurfaceConnection::kPaintable;
-    };
-    if (can_paint_here()) result = PaintAndPresent(/*execute_ui_drawers=*/false);
-    // The paint may have shown that the UI thread has to connect anew.
-    if (!can_paint_here()) RequestPaintViaWindow(Pacing::kUnpaced);
+    if (state_ == PaintState::kRefreshingThread) result = PaintAndPresent(/*with_drawers=*/false);
+    if (state_ == PaintState::kUIThread || state_ == PaintState::kOutdated) {
+      RequestPaintViaWindow(Pacing::kUnpaced);
+    }
   }
   ReportDeviceLoss(result, /*from_ui_thread=*/false);
 }
@@ -91,8 +87,8 @@ Presenter::AcquiredGuestOutput Presenter::AcquireGuestOutput() {
 GuestOutputPaintFlow Presenter::GetGuestOutputPaintFlow(const GuestOutputInfo& info,
                                                         uint32_t render_target_width,
                                                         uint32_t render_target_height) const {
-  return PlanGuestOutputPaint(info, {connection_width_, connection_height_},
-                              {render_target_width, render_target_height}, settings_);
+  return PlanGuestOutputPaint(info, connection_.size, {render_target_width, render_target_height},
+                              settings_);
 }
 
 // Painting.
@@ -101,48 +97,37 @@ void Presenter::PaintFromUIThread(bool force_paint) {
   if (!surface_ || !pacer_->monitor()) return;
   const bool had_drawers = !drawers_->empty();
   const bool was_requested = is_paint_requested_.exchange(false);
-
-  is_ui_paint_requested_while_painting_ = false;
   PresentResult result = PresentResult::kNotPresented;
-  if (force_paint || had_drawers || was_requested) result = TakeOverAndPaint(had_drawers);
-  if (paint_thread_mode_ != PaintThreadMode::kNone) SetPaintThreadMode(GetDesiredPaintThreadMode());
+  if (force_paint || had_drawers || was_requested) {
+    LetPaint(PaintState::kUIThread);
+    if (state_ == PaintState::kOutdated) Connect();
+    if (state_ == PaintState::kUIThread) {
+      pacer_->WaitForUIPaintTick();
+      is_painting_ = true;
+      result = PaintAndPresent(had_drawers);
+      is_painting_ = false;
+    }
+  }
+  LetPaint(ChoosePainter());
   if (ReportDeviceLoss(result, /*from_ui_thread=*/true)) return;
 
-  if (connection_ == SurfaceConnection::kOutdated) {
+  // What the last drawers have left is to be painted over.
+  const bool is_stale = IsPaintable() && had_drawers && drawers_->empty();
+  if (state_ == PaintState::kOutdated || is_stale) {
     RequestPaintViaWindow(Pacing::kUnpaced);
-  } else if (paint_thread_mode_ == PaintThreadMode::kNone) {
-    return;
-  } else if (drawers_->empty()) {
-    if (had_drawers) RequestPaintViaWindow(Pacing::kUnpaced);  // what they drew is still to be seen
-  } else if (is_ui_paint_requested_while_painting_) {
-    RequestPaintViaWindow(Pacing::kPaced);
+  } else if (IsPaintable() && is_paint_requested_) {
+    window_->RequestRepaint();  // again, since the window paints nothing during a paint
   }
 }
 
-Presenter::PresentResult Presenter::TakeOverAndPaint(bool execute_ui_drawers) {
-  TakePaintingFromRefreshingThread();
-  if (connection_ == SurfaceConnection::kOutdated) RefreshSurfaceConnectionFromUIThread();
-  PresentResult result = PresentResult::kNotPresented;
-  if (connection_ == SurfaceConnection::kPaintable) {
-    SetPaintThreadMode(PaintThreadMode::kUIThread);
-    pacer_->WaitForUIPaintTick();
-    is_painting_ = true;
-    result = PaintAndPresent(execute_ui_drawers);
-    is_painting_ = false;
-  }
-  if (connection_ != SurfaceConnection::kPaintable) SetPaintThreadMode(PaintThreadMode::kNone);
-  return result;
-}
-
-Presenter::PresentResult Presenter::PaintAndPresent(bool execute_ui_drawers) {
-  const PresentResult result = PaintAndPresentImpl(execute_ui_drawers);
+Presenter::PresentResult Presenter::PaintAndPresent(bool with_drawers) {
+  const PresentResult result = PaintAndPresentImpl(with_drawers);
   // A connection that has never been optimal would not become so by making it again.
-  if (result == PresentResult::kConnectionOutdated ||
-      (result == PresentResult::kPresentedSuboptimal && has_painted_optimally_)) {
-    connection_ = SurfaceConnection::kOutdated;
-  } else if (result == PresentResult::kPresented) {
-    has_painted_optimally_ = true;
-  }
+  const bool is_outdated =
+      result == PresentResult::kConnectionOutdated ||
+      (result == PresentResult::kPresentedSuboptimal && connection_.has_been_optimal);
+  if (is_outdated && IsPaintable()) state_ = PaintState::kOutdated;
+  if (result == PresentResult::kPresented) connection_.has_been_optimal = true;
   return result;
 }
 
@@ -155,7 +140,6 @@ bool Presenter::ReportDeviceLoss(PresentResult result, bool from_ui_thread) cons
 }
 
 void Presenter::RequestPaintViaWindow(Pacing pacing) {
-  if (!surface_) return;
   if (pacing == Pacing::kUnpaced) pacer_->LetNextPaintPass();
   is_paint_requested_ = true;
   window_->RequestRepaint();
@@ -165,7 +149,11 @@ void Presenter::RequestPaintViaWindow(Pacing pacing) {
 
 void Presenter::SetWindowSurfaceFromUIThread(Window* window, Surface* surface) {
   if (window == window_ && (!window || surface == surface_)) return;
-  if (surface_) DetachSurface();
+  if (surface_) {
+    Disconnect();
+    surface_ = nullptr;
+    UpdateSurfaceMonitorFromUIThread(/*old_monitor_potentially_disconnected=*/true);
+  }
   if (window != window_) {
     if (Window* const old_window = std::exchange(window_, nullptr)) {
       old_window->SetPresenter(nullptr);
@@ -175,13 +163,20 @@ void Presenter::SetWindowSurfaceFromUIThread(Window* window, Surface* surface) {
   if (!window_ || !surface) return;
   surface_ = surface;
   UpdateSurfaceMonitorFromUIThread(/*old_monitor_potentially_disconnected=*/true);
-  ReconnectAndRepaint();
+  OnSurfaceResizeFromUIThread();
 }
 
 void Presenter::OnSurfaceResizeFromUIThread() {
   if (!surface_) return;
-  TakePaintingFromRefreshingThread();
-  ReconnectAndRepaint();
+  if (is_painting_) {
+    // A drawer has resized or reopened the window. The paint still needs its buffer and its view.
+    Enter(PaintState::kOutdated);
+    return;
+  }
+  LetPaint(PaintState::kUIThread);
+  const bool needs_paint = Connect();
+  LetPaint(ChoosePainter());
+  if (needs_paint) RequestPaintViaWindow(Pacing::kUnpaced);
 }
 
 void Presenter::OnSurfaceMonitorUpdateFromUIThread(bool old_monitor_potentially_disconnected) {
@@ -192,59 +187,33 @@ void Presenter::OnSurfaceMonitorUpdateFromUIThread(bool old_monitor_potentially_
   if (was_nowhere && pacer_->monitor()) RequestPaintViaWindow(Pacing::kUnpaced);
 }
 
-void Presenter::DetachSurface() {
-  SetPaintThreadMode(PaintThreadMode::kNone);
-  Disconnect();
-  surface_ = nullptr;
-  UpdateSurfaceMonitorFromUIThread(/*old_monitor_potentially_disconnected=*/true);
-}
-
-bool Presenter::IsConnected() const {
-  return connection_ == SurfaceConnection::kPaintable ||
-         connection_ == SurfaceConnection::kOutdated;
-}
-
-void Presenter::Disconnect() {
-  if (IsConnected()) DisconnectPaintingFromSurfaceFromUIThreadImpl();
-  connection_ = SurfaceConnection::kUnconnected;
-  is_vsync_implicit_ = false;
-  connection_width_ = connection_height_ = 0;
-}
-
-bool Presenter::RefreshSurfaceConnectionFromUIThread() {
-  if (connection_ == SurfaceConnection::kUnusable) return false;
+bool Presenter::Connect() {
+  if (state_ == PaintState::kUnusable) return false;
   uint32_t width = 0, height = 0;
   if (!surface_->GetSize(width, height) || width == 0 || height == 0) {
     Disconnect();
     return false;
   }
-  const bool was_connected = IsConnected();
+  const bool was_connected = state_ != PaintState::kUnconnected;
   bool is_vsync_implicit = false;
   const ConnectResult result = ConnectOrReconnectPaintingToSurfaceFromUIThread(
-      *surface_, width, height, connection_ == SurfaceConnection::kPaintable, is_vsync_implicit);
+      *surface_, width, height, IsPaintable(), is_vsync_implicit);
   if (result == ConnectResult::kFailedRetryLater ||
       result == ConnectResult::kFailedSurfaceUnusable) {
-    connection_ = result == ConnectResult::kFailedRetryLater ? SurfaceConnection::kUnconnected
-                                                             : SurfaceConnection::kUnusable;
+    Enter(result == ConnectResult::kFailedRetryLater ? PaintState::kUnconnected
+                                                     : PaintState::kUnusable);
     return false;
   }
-  connection_ = SurfaceConnection::kPaintable;
-  has_painted_optimally_ = false;
-  is_vsync_implicit_ = is_vsync_implicit;
-  connection_width_ = width;
-  connection_height_ = height;
+  connection_ = {.size = {width, height}, .is_vsync_implicit = is_vsync_implicit};
+  Enter(PaintState::kUIThread);
   return result == ConnectResult::kConnectedContentsLost || !was_connected;
 }
 
-void Presenter::ReconnectAndRepaint() {
-  if (is_painting_) {
-    // A drawer has resized or reopened the window. The paint still needs its buffer and its view.
-    connection_ = SurfaceConnection::kOutdated;
-    return;
-  }
-  const bool needs_paint = RefreshSurfaceConnectionFromUIThread();
-  SetPaintThreadMode(GetDesiredPaintThreadMode());
-  if (needs_paint) RequestPaintViaWindow(Pacing::kUnpaced);
+void Presenter::Disconnect() {
+  const bool was_connected = IsPaintable() || state_ == PaintState::kOutdated;
+  Enter(PaintState::kUnconnected);
+  if (was_connected) DisconnectPaintingFromSurfaceFromUIThreadImpl();
+  connection_ = {};
 }
 
 void Presenter::UpdateSurfaceMonitorFromUIThread(bool old_monitor_potentially_disconnected) {
@@ -258,61 +227,65 @@ void Presenter::UpdateSurfaceMonitorFromUIThread(bool old_monitor_potentially_di
 // Drawers.
 
 void Presenter::AddUIDrawerFromUIThread(UIDrawer* drawer, size_t z_order) {
-  if (drawers_->Add(drawer, z_order)) UpdateUIDrawersPaintMode();
+  if (drawers_->Add(drawer, z_order)) OnDrawersChanged();
 }
 
 void Presenter::RemoveUIDrawerFromUIThread(UIDrawer* drawer) {
-  if (drawers_->Remove(drawer)) UpdateUIDrawersPaintMode();
+  if (drawers_->Remove(drawer)) OnDrawersChanged();
 }
 
 void Presenter::RequestUIPaintFromUIThread() {
-  if (is_painting_) {
-    is_ui_paint_requested_while_painting_ = true;
-  } else if (!drawers_->empty() && paint_thread_mode_ != PaintThreadMode::kNone) {
-    RequestPaintViaWindow(Pacing::kPaced);
-  }
+  if (IsPaintable() && !drawers_->empty()) RequestPaintViaWindow(Pacing::kPaced);
 }
 
 void Presenter::DrawUIDrawers(UIDrawContext& context) {
   drawers_->Draw(context);
 }
 
-void Presenter::UpdateUIDrawersPaintMode() {
+void Presenter::OnDrawersChanged() {
+  if (!IsPaintable()) return;
   if (is_painting_) {
-    is_ui_paint_requested_while_painting_ = true;
-  } else if (paint_thread_mode_ != PaintThreadMode::kNone) {
-    SetPaintThreadMode(GetDesiredPaintThreadMode());
+    RequestPaintViaWindow(Pacing::kPaced);
+  } else {
+    LetPaint(ChoosePainter());
     RequestPaintViaWindow(Pacing::kUnpaced);
   }
 }
 
-// Who paints.
+// The state.
 
-Presenter::PaintThreadMode Presenter::GetDesiredPaintThreadMode() const {
-  if (connection_ != SurfaceConnection::kPaintable) return PaintThreadMode::kNone;
+bool Presenter::IsPaintable() const {
+  const PaintState state = state_;
+  return state == PaintState::kUIThread || state == PaintState::kRefreshingThread;
+}
+
+Presenter::PaintState Presenter::ChoosePainter() const {
   // The game must not be made to wait for the monitor, and drawers live on the UI thread.
-  return cvars::host_present_from_non_ui_thread() && !is_vsync_implicit_ && drawers_->empty()
-             ? PaintThreadMode::kRefreshingThread
-             : PaintThreadMode::kUIThread;
+  return cvars::host_present_from_non_ui_thread() && !connection_.is_vsync_implicit &&
+                 drawers_->empty()
+             ? PaintState::kRefreshingThread
+             : PaintState::kUIThread;
 }
 
-void Presenter::SetPaintThreadMode(PaintThreadMode mode) {
-  if (mode != paint_thread_mode_) {
+void Presenter::Enter(PaintState state) {
+  {
     const std::lock_guard lock(paint_mutex_);
-    paint_thread_mode_ = mode;
+    state_ = state;
   }
-  UpdateTickThreadRunning();
+  UpdatePacing();
 }
 
-void Presenter::TakePaintingFromRefreshingThread() {
-  if (paint_thread_mode_ == PaintThreadMode::kRefreshingThread) {
-    SetPaintThreadMode(PaintThreadMode::kUIThread);
+void Presenter::LetPaint(PaintState painter) {
+  if (IsPaintable() && state_ != painter) {
+    // This waits for a paint of the refreshing thread, after which the connection may be outdated.
+    const std::lock_guard lock(paint_mutex_);
+    if (IsPaintable()) state_ = painter;
   }
+  UpdatePacing();
 }
 
-void Presenter::UpdateTickThreadRunning() {
-  pacer_->SetPacing(!is_vsync_implicit_ && paint_thread_mode_ != PaintThreadMode::kNone &&
-                    !drawers_->empty());
+void Presenter::UpdatePacing() {
+  pacer_->SetPacing(IsPaintable() && !connection_.is_vsync_implicit && !drawers_->empty());
 }
 
 }  // namespace orvane::ui

@@ -3,7 +3,9 @@
 #include <orvane/core/cvar.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <chrono>
+#include <future>
 #include <string>
 #include <thread>
 
@@ -51,6 +53,23 @@ class PresenterTest : public ::testing::Test {
                                    info.frontbuffer_width, has_drawers ? "+" : ""));
     }
     return paints;
+  }
+  // Paints that the drawer asks for, without new frames. A new frame comes only to end a paint that
+  // waits in vain.
+  void PaintAtTheMonitorsPace(int count) {
+    std::promise<void> are_done;
+    std::atomic<bool> has_hung = false;
+    const std::jthread rescue([&, done = are_done.get_future()] {
+      if (done.wait_for(30s) == std::future_status::ready) return;
+      has_hung = true;
+      presenter_.RefreshGuestOutput(1, 1, 16, 9, [](auto&) { return true; });
+    });
+    for (int i = 0; i < count && !has_hung; ++i) {
+      presenter_.RequestUIPaintFromUIThread();
+      EXPECT_TRUE(DispatchOnePaint());
+    }
+    are_done.set_value();
+    EXPECT_FALSE(has_hung) << "The UI thread waits for a tick that does not come";
   }
   void Reattach() {
     window_->SetPresenter(nullptr);
@@ -151,12 +170,19 @@ TEST_F(PresenterTest, OnlyAUsableSurfaceIsTriedAgain) {
 }
 
 TEST_F(PresenterTest, NothingIsPaintedOffTheMonitors) {
+  const auto move_to = [&](int place) {
+    SetWindowPos(window_.hwnd(), nullptr, place, place, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+  };
   presenter_.AddUIDrawerFromUIThread(&drawer_, 1);
-  SetWindowPos(window_.hwnd(), nullptr, 9000, 9000, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+  PaintAtTheMonitorsPace(5);
+  presenter_.TakePaints();
+  move_to(9000);
   Produce(1);
   EXPECT_THAT(Paints(), IsEmpty());
-  SetWindowPos(window_.hwnd(), nullptr, 0, 0, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+  std::this_thread::sleep_for(100ms);  // until the thread that counts the ticks has gone to sleep
+  move_to(0);
   EXPECT_THAT(Paints(), ElementsAre("ui 1+"));
+  PaintAtTheMonitorsPace(5);
 }
 
 TEST_F(PresenterTest, LostDeviceTellsWhoseFaultAndWhere) {
