@@ -171,8 +171,11 @@ std::optional<ProfileIdentity> LoadProfileIdentity(const fs::path& save_root) {
     return std::nullopt;
   }
   if (cvar::GetFlagValue(kMachineKey) != identity.machine_id) {
-    log::Warn(log::core_category(),
-              "Player profile belongs to another PC; a new XUID will be created");
+    TellPlayer("Player profile belongs to another PC; a new XUID will be created");
+    if (HasSaves(save_root, identity.xuid)) {
+      TellPlayer(fmt::format("The saves so far stay in {}",
+                             PathToUtf8(save_root / FormatId(identity.xuid))));
+    }
     identity.xuid = GenerateUniqueXuid(save_root);
   }
   return identity;

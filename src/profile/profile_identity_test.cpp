@@ -131,6 +131,15 @@ TEST_F(Profile, ALostOneIsThatOfTheOnlyPlayerWithSaves) {
   EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("2 players have saves in /"));
 }
 
+TEST_F(Profile, APlayerOfAnotherPcIsToldWhereTheSavesAre) {
+  WriteText(file_, Text("ann", "B13E000000000001", kUnknownPc));
+  fs::create_directory(saves_ / "B13E000000000001");
+  WriteText(saves_ / "B13E000000000001/save", "");
+  ::testing::internal::CaptureStderr();
+  EXPECT_NE(LoadProfileIdentity(saves_.path())->xuid, 0xB13E000000000001);
+  EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("stay in /"));
+}
+
 TEST_F(Profile, WritesNothingThroughALinkThatCameWithTheSaves) {
   const orvane::testing::TempFolder elsewhere;
   for (const char* name : {"profile.toml", "used_xuids.txt"}) {

@@ -3,15 +3,20 @@
 // program, and no other thread, holds it. It keeps nobody out who does not ask. Any thread.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 
 namespace compat {
 
 class FolderLock {
  public:
-  // Waits for its turn. A folder that does not exist, or whose file system has no locks, is not
-  // locked.
-  explicit FolderLock(const std::filesystem::path& folder);
+  static constexpr std::chrono::seconds kPatience{30};
+
+  // Waits for its turn, though not for ever: a program that was stopped keeps its locks, and a game
+  // that hangs is worse than one that goes on unlocked. A folder that does not exist, or whose file
+  // system has no locks, is not locked either.
+  explicit FolderLock(const std::filesystem::path& folder,
+                      std::chrono::milliseconds patience = kPatience);
   ~FolderLock();
   FolderLock(const FolderLock&) = delete;
   FolderLock& operator=(const FolderLock&) = delete;

@@ -276,6 +276,7 @@ void ResetToInitialState() {
   Guard guard(all.lock);
   ResetAllFlags();
   ClearPendingRestartFlags();
+  all.known_values.clear();
   all.finalized = false;
 }
 

@@ -2,6 +2,7 @@
 #include "cvar_registry.h"
 #include "cvar_text.h"
 
+#include <compat/folder_lock.h>
 #include <fmt/format.h>
 #include <orvane/core/cvar_sources.h>
 #include <orvane/core/file_replacement.h>
@@ -14,6 +15,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 
 namespace orvane::cvar {
 namespace {
@@ -92,15 +94,54 @@ std::string Serialize(Predicate wanted) {
   return lines;
 }
 
-// What the table holds beside variables.
-toml::table WithoutVariables(const toml::table& table, const std::string& prefix) {
+using FileValues = std::map<std::string, std::string, std::less<>>;
+
+// By the names of variables.
+FileValues ValuesOf(const toml::table& table) {
+  FileValues values;
+  ForEachValue(table, "", [&](const std::string& full_key, const toml::node& value) {
+    if (const auto text = ToText(value)) values.insert_or_assign(full_key, *text);
+  });
+  return values;
+}
+
+std::optional<std::string> Find(const FileValues& values, const std::string& name) {
+  const auto found = values.find(name);
+  return found == values.end() ? std::nullopt : std::optional(found->second);
+}
+
+using Names = std::set<std::string, std::less<>>;
+
+// The variables that have changed in the file since this program last used it, but not here.
+// Another copy of the program has saved them, or the user, and its next start is to find them so.
+Names ChangedByOthers(const FileValues& values) {
+  Names names;
+  for (const auto& [name, known] : registry().known_values) {
+    const FlagEntry* const entry = registry().Find(name);
+    if (entry && entry->get() == known.here && Find(values, name) != known.in_file) {
+      names.insert(name);
+    }
+  }
+  return names;
+}
+
+void RememberValues(const FileValues& values, const Names& changed_by_others) {
+  for (const FlagEntry& entry : registry().entries) {
+    if (changed_by_others.contains(entry.name)) continue;
+    registry().known_values[entry.name] = {Find(values, entry.name), entry.get()};
+  }
+}
+
+// What the table holds beside variables, and those that are others'.
+toml::table WithoutVariables(const toml::table& table, const std::string& prefix,
+                             const Names& others) {
   toml::table rest;
   for (const auto& [key, value] : table) {
     const std::string full_key = FullKey(prefix, key);
     if (const toml::table* inner = value.as_table()) {
-      toml::table inner_rest = WithoutVariables(*inner, full_key);
+      toml::table inner_rest = WithoutVariables(*inner, full_key, others);
       if (!inner_rest.empty()) rest.insert(key, std::move(inner_rest));
-    } else if (!registry().Find(full_key)) {
+    } else if (!registry().Find(full_key) || others.contains(full_key)) {
       rest.insert(key, value);
     }
   }
@@ -113,39 +154,40 @@ bool Holds(const FlagEntry& entry, const std::string& text) {
   return entry.type == FlagType::Double && ParseDouble(text) == ParseDouble(value);  // 60 for 60.0
 }
 
-// Whether loading the table would lead to the present values, so that there is nothing to save.
+// Whether loading the file would lead to the present values, so that there is nothing to save.
 template <typename Predicate>
-bool SaysAll(const toml::table& table, Predicate is_saved) {
-  std::map<std::string, std::string, std::less<>> said;
-  ForEachValue(table, "", [&](const std::string& full_key, const toml::node& value) {
-    if (const auto text = ToText(value)) said.insert_or_assign(full_key, *text);
-  });
+bool SaysAll(const FileValues& values, const Names& others, Predicate is_saved) {
   return std::ranges::all_of(registry().entries, [&](const FlagEntry& entry) {
-    const auto found = said.find(entry.name);
-    return found == said.end() ? !is_saved(entry) : Holds(entry, found->second);
+    const auto text = Find(values, entry.name);
+    return others.contains(entry.name) || (text ? Holds(entry, *text) : !is_saved(entry));
   });
 }
 
 bool Save(const std::filesystem::path& path, std::span<const std::string_view> also) {
+  const compat::FolderLock other_copies(path.parent_path());
   Registry& all = registry();
   std::lock_guard guard(all.lock);
-  const auto is_saved = [&](const FlagEntry& entry) {
-    return std::ranges::count(all.for_this_run, entry.name) == 0 &&
-           (IsModified(entry) || std::ranges::count(also, entry.name) != 0);
-  };
   const TomlDocument old = ReadTomlFile(path);
   if (old.state == TomlDocument::State::kUnreadable) {
     throw std::runtime_error("cannot read " + path.string());
   }
-  if (SaysAll(old.table, is_saved)) {  // and a new file would lack the comments
+  const FileValues old_values = ValuesOf(old.table);
+  const bool has_old = old.state == TomlDocument::State::kRead;
+  const Names others = has_old ? ChangedByOthers(old_values) : Names();
+  const auto is_saved = [&](const FlagEntry& entry) {
+    return !others.contains(entry.name) && std::ranges::count(all.for_this_run, entry.name) == 0 &&
+           (IsModified(entry) || std::ranges::count(also, entry.name) != 0);
+  };
+  if (SaysAll(old_values, others, is_saved)) {  // and a new file would lack the comments
     log::Debug(log::core_category(), "SaveConfig: no modified flags to save");
+    RememberValues(old_values, others);
     return true;
   }
 
-  toml::table others = WithoutVariables(old.table, "");
+  toml::table rest = WithoutVariables(old.table, "", others);
   // A key cannot be both a value and a table.
   for (const FlagEntry& entry : all.entries) {
-    if (is_saved(entry)) others.erase(entry.name);
+    if (is_saved(entry)) rest.erase(entry.name);
   }
 
   FileReplacement file(path);
@@ -153,10 +195,12 @@ bool Save(const std::filesystem::path& path, std::span<const std::string_view> a
     log::Error(log::core_category(), "SaveConfig: failed to open {}", path.string());
     return false;
   }
-  file.Write("# Auto-generated cvar configuration\n" + Serialize(is_saved));
-  if (!others.empty()) file.Write(FormatToml(others));
+  std::string text = Serialize(is_saved);
+  if (!rest.empty()) text += FormatToml(rest);
+  file.Write("# Auto-generated cvar configuration\n" + text);
   if (old.is_damaged()) file.KeepOldFile(".unreadable");
   if (!file.Commit()) throw std::runtime_error("cannot write " + path.string());
+  RememberValues(ValuesOf(ParseToml(text).table), others);
   log::Info(log::core_category(), "Saved config to {}", path.string());
   return true;
 }
@@ -190,6 +234,10 @@ bool LoadConfig(const std::filesystem::path& path) {
     return false;
   }
   ForEachValue(document.table, "", Apply);
+  {
+    std::lock_guard guard(registry().lock);
+    RememberValues(ValuesOf(document.table), {});
+  }
   log::Info(log::core_category(), "Loaded config from {}", path.string());
   return true;
 }

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -28,6 +29,12 @@ struct Registry {
   std::vector<std::string> unknown_arguments;  // of the command line
   bool reads_environment = false;
   std::map<std::string, std::string, std::less<>> unknown_keys;  // of the configuration file
+  // How things stood when the configuration file was last loaded or saved.
+  struct KnownValue {
+    std::optional<std::string> in_file;
+    std::string here;
+  };
+  std::map<std::string, KnownValue, std::less<>> known_values;
   std::atomic<bool> finalized = false;
   std::atomic<bool> init_override = false;
 

@@ -337,9 +337,35 @@ TEST_F(CvarSources, SavingKeepsWhatIsNoVariable) {
     EXPECT_EQ(toml::parse(ReadText(file)), expected) << ReadText(file);
   }
   // A later version may have a variable where this file has a table.
+  ResetToInitialState();
+  SetFlagByName("source_number", "8");
   WriteText(file, "[source_number]\nx = 1\n");
   ASSERT_TRUE(SaveConfig(file));
   EXPECT_EQ(toml::parse(ReadText(file)), toml::parse("source_number = 8"));
+}
+
+// Another copy of the program, or the user with an editor.
+TEST_F(CvarSources, SavingKeepsWhatOthersHaveChangedInTheFile) {
+  const TempFolder folder;
+  const auto file = folder / "veyra.toml";
+  constexpr std::string_view kAlso[] = {"source_switch"};
+  WriteText(file, "source_number = 7\nsource_switch = true\n");
+  LoadConfig(file);
+  WriteText(file, "source_number = 8\n[source]\ntext = 'theirs'\n");
+  for (const char* fraction : {"30.0", "40.0"}) {
+    SetFlagByName("source_fraction", fraction);
+    ASSERT_TRUE(SaveConfig(file, kAlso));
+    EXPECT_EQ(toml::parse(ReadText(file)),
+              toml::parse("source_number = 8\nsource = {text = 'theirs'}\nsource_fraction = " +
+                          std::string(fraction)));
+  }
+  EXPECT_EQ(cvars::source_number(), 7) << "until the next start";
+
+  SetFlagByName("source_number", "9");
+  SetFlagByName("source_text", "ours");
+  ASSERT_TRUE(SaveConfig(file));
+  EXPECT_EQ(toml::parse(ReadText(file)),
+            toml::parse("source_number = 9\nsource_text = 'ours'\nsource_fraction = 40.0"));
 }
 
 TEST_F(CvarSources, SavingKeepsAFileThatDoesNotParse) {

@@ -26,12 +26,13 @@ bool LoadConfig(const std::filesystem::path& path);
 // wrong in which line. Empty when it would, or when there is no file.
 std::string ReportConfigError(const std::filesystem::path& path);
 
-// Writes every modified variable to the file, together with whatever else the file held, such as
-// the [log.levels] table. What the command line or the environment has set is for this run only,
-// unless it has been set again since. A file that already leads to the present values is left
-// alone, with the user's comments; one that is not valid TOML is kept under another name. False,
-// with the reason in the log, when it could not be saved; the file is then as it was. The variables
-// in `also` are written even at their defaults.
+// Writes every modified variable to the file, with whatever else it held, such as [log.levels].
+// What the command line or the environment has set is for this run only, unless it has been set
+// again since. Values that only others have changed in the file since it was loaded stay. A file
+// that already leads to the present values is left alone, with the user's comments; one that is not
+// valid TOML is kept under another name. False, with the reason in the log, when it could not be
+// saved; the file is then as it was. The variables in `also` are written even at their defaults,
+// unless others have changed them.
 [[nodiscard]] bool SaveConfig(const std::filesystem::path& path,
                               std::span<const std::string_view> also = {});
 
