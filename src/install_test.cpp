@@ -14,7 +14,9 @@ namespace {
 
 namespace fs = std::filesystem;
 using orvane::testing::ReadText;
+using ::testing::AllOf;
 using ::testing::HasSubstr;
+using ::testing::Not;
 
 class InstallScript : public ::testing::Test {
  protected:
@@ -59,13 +61,27 @@ TEST_F(InstallScript, AsksForRootsPasswordWhereTheUserMayNotRunSudo) {
 }
 
 TEST_F(InstallScript, WaitsForAnotherAptAndFinishesWhatAPowerCutLeft) {
+  PutTool("sleep", "touch $HERE/waited");
   PutTool("apt-get", R"(case "$*" in
-      update) [ -e $HERE/waited ] || { touch $HERE/waited; exit 100; } ;;
-      *" g++ "*) [ -e $HERE/configured ] || exit 100; echo "installs $*" ;;
+      update)
+        [ -e $HERE/waited ] && touch $HERE/updated && exit
+        echo 'E: Could not get lock /var/lib/apt/lists/lock. It is held by process 7' >&2
+        exit 100 ;;
+      *" g++ "*) [ -e $HERE/configured ] && [ -e $HERE/updated ] || exit 100; echo "installs $*" ;;
     esac)");
   PutTool("apt-cache", "[ \"$*\" = 'show libsdl3-dev' ]");
   EXPECT_EQ(Run(), 0);
   EXPECT_THAT(Output(), HasSubstr(" libsdl3-dev\n"));
+}
+
+TEST_F(InstallScript, DoesNotWaitForASourceThatIsGone) {
+  PutTool("sleep", "echo waits");
+  PutTool("apt-get", R"([ "$*" != update ] || {
+      echo "E: The repository 'http://example.org stable Release' no longer has a Release file."
+      exit 100
+    } >&2)");
+  Run();
+  EXPECT_THAT(Output(), AllOf(HasSubstr("no longer has"), Not(HasSubstr("waits"))));
 }
 
 TEST_F(InstallScript, LeavesNothingBehindWhenItIsInterrupted) {

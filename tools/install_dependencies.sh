@@ -43,15 +43,19 @@ install() {
   dpkg --configure -a
   "$@"
 }
-# It fails only while another apt has the lists, and does not wait by itself.
+# It does not wait by itself for another apt that has the lists. A source that is gone is no reason
+# to wait: the other lists are new.
+lists_are_busy() { apt-get update 2>&1 | tee /dev/stderr | grep lists/lock >/dev/null; }
 tries=0
-until apt-get update || [ $((tries += 1)) = 30 ]; do sleep 10; done
-if ! has_sdl && apt-cache show libsdl3-dev >/dev/null 2>&1; then packages="$packages libsdl3-dev"; fi
+while lists_are_busy && [ $((tries += 1)) != 30 ]; do sleep 10; done
+if ! has_sdl && apt-cache show libsdl3-dev >/dev/null 2>&1; then
+  packages="$packages libsdl3-dev"
+fi
 install $packages
 if has_sdl && [ -e $imgui ]; then exit 0; fi
 
-# Debian 12 has no SDL3, and neither has the source of Dear ImGui as a package. The sources come from Debian 13, from the
-# mirror already in use, by lists of our own that leave the system's alone.
+# Debian 12 has no SDL3, and neither has the source of Dear ImGui as a package. The sources come
+# from Debian 13, from the mirror already in use, by lists of our own that leave the system's alone.
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 trap 'exit 1' HUP INT TERM  # dash would end without the line above

@@ -49,6 +49,11 @@ class Ports {
     DropSdlGamepadEvents();
   }
 
+  // Those of a pad that has gone end with the release of what it held.
+  static std::optional<XINPUT_KEYSTROKE> NextKeystroke(DWORD index) {
+    Port& port = ports_[index];
+    return port.keystrokes.Next(port.state.Gamepad, index, static_cast<uint32_t>(GetTickCount64()));
+  }
   // Null for an empty port.
   Port* operator[](DWORD index) const {
     Port& port = ports_[index];
@@ -68,13 +73,14 @@ class Ports {
     for (Port& port : ports_) {
       if (!port.gamepad || std::ranges::count(present, port.id)) continue;
       SDL_CloseGamepad(port.gamepad);
-      port = {};
+      port = {.keystrokes = port.keystrokes};
     }
     for (const SDL_JoystickID id : present) {
       const auto free = std::ranges::find(ports_, nullptr, &Port::gamepad);
       if (free == ports_.end() || std::ranges::count(ports_, id, &Port::id)) continue;
       if (SDL_Gamepad* const gamepad = SDL_OpenGamepad(id)) {
-        *free = {id, gamepad};
+        free->id = id;
+        free->gamepad = gamepad;
         has_opened = true;
       }
     }
@@ -147,11 +153,9 @@ DWORD XInputGetKeystroke(DWORD wanted, DWORD, XINPUT_KEYSTROKE* keystroke) {
   const Ports ports;
   DWORD result = is_any ? ERROR_EMPTY : ERROR_DEVICE_NOT_CONNECTED;
   for (DWORD index = 0; index < XUSER_MAX_COUNT; ++index) {
-    Port* const port = is_any || index == wanted ? ports[index] : nullptr;
-    if (!port) continue;
-    result = ERROR_EMPTY;
-    const auto now = static_cast<uint32_t>(GetTickCount64());
-    if (const auto next = port->keystrokes.Next(port->state.Gamepad, index, now)) {
+    if (!is_any && index != wanted) continue;
+    if (ports[index]) result = ERROR_EMPTY;
+    if (const auto next = ports.NextKeystroke(index)) {
       *keystroke = *next;
       return ERROR_SUCCESS;
     }

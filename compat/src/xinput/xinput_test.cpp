@@ -44,6 +44,18 @@ TEST(XInput, APadKeepsItsPortAndCountsItsChanges) {
   EXPECT_FALSE(SDL_HasEvents(0x600, 0x6FF));
 }
 
+TEST(XInput, APadThatGoesLetsGoOfWhatItHeld) {
+  std::optional<VirtualPad> pad(std::in_place);
+  pad->Press(SDL_GAMEPAD_BUTTON_DPAD_LEFT);
+  XINPUT_KEYSTROKE keystroke;
+  ASSERT_EQ(XInputGetKeystroke(255, 0, &keystroke), 0u);
+  pad.reset();
+  ASSERT_EQ(XInputGetKeystroke(255, 0, &keystroke), 0u);
+  EXPECT_EQ(keystroke.VirtualKey, 0x5812);
+  EXPECT_EQ(keystroke.Flags, XINPUT_KEYSTROKE_KEYUP);
+  EXPECT_EQ(XInputGetKeystroke(0, 0, &keystroke), 1167u);
+}
+
 TEST(XInput, OnlyTheOrdinalReportsGuide) {
   VirtualPad pad;
   pad.Press(SDL_GAMEPAD_BUTTON_GUIDE);

@@ -52,6 +52,9 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   // Whether the mouse was over a dialog, or busy with one, in the last frame. From any thread.
   bool WantsMouse() const { return wants_mouse_.load(std::memory_order_relaxed); }
 
+  // What is held now was pressed for something else. It counts again once it has been let go.
+  void ForgetHeldKeys();
+
   // Only characters are kept from the listeners below.
   void OnKeyDown(KeyEvent& event) override;
   void OnKeyUp(KeyEvent& event) override;

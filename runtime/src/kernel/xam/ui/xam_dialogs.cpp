@@ -1,6 +1,7 @@
 #include "kernel/xam/ui/xam_dialogs.h"
 
 #include <orvane/platform/lossy_text.h>
+#include <orvane/ui/imgui_drawer.h>
 #include <orvane/ui/imgui_names.h>
 
 #include <algorithm>
@@ -75,6 +76,7 @@ void XamDialog::OnDraw(ImGuiIO& io) {
   TakePadNavigation(io, /*heeds_presses=*/!is_first_frame);
   if (seconds_since_answer_) return CloseWhenLetGo(io.DeltaTime);
   if (is_first_frame) {
+    imgui_drawer()->ForgetHeldKeys();
     if (std::exchange(has_opened_, true) && !CanBeAnswered()) return Close();
     ImGui::OpenPopup(popup_name_.c_str());
   }

@@ -192,6 +192,29 @@ TEST_F(XamDialogs, KeysAndPadsAnswerABoxWhoseActiveButtonIsMarked) {
   }
 }
 
+// While something else is drawn over the game, the keys for it are heard as well.
+TEST_F(XamDialogs, AKeyThatIsHeldForTheGameTypesAndAnswersNothing) {
+  const FunctionDialog menu(&drawer_);
+  const GuestBlock text(u"old"), buffer;
+  Send(WM_KEYDOWN, 'W');
+  Send(WM_KEYDOWN, kEnter);
+  Settle();
+  auto result = std::async(std::launch::async, [&] {
+    return Call(__imp__XamShowKeyboardUI, 0, 0, text, 0, 0, buffer, 8, 0);
+  });
+  AwaitDialogs(1);
+  for (int repetition = 0; repetition < 3; ++repetition) {
+    std::this_thread::sleep_for(300ms);  // in which ImGui repeats what it believes to be held
+    SendRepeated('W');
+    SendRepeated(kEnter);
+  }
+  EXPECT_EQ(active_dialog_count, 1);
+  Send(WM_KEYUP, kEnter);
+  Press(kEnter);
+  EXPECT_EQ(result.get(), 0u);
+  EXPECT_EQ(buffer.WideText(), u"old");
+}
+
 TEST_F(XamDialogs, CancelIsAnExtendedError) {
   const GuestBlock buffer(u"old");
   const Overlapped block;
