@@ -110,7 +110,11 @@ LRESULT LauncherWndProc(HWND window, UINT message, WPARAM wparam, LPARAM lparam)
   switch (message) {
     case kLauncherTickMessage:
       TickLauncher(launcher, NowNs());
-      launcher.is_done ? DestroyWindow(window) : InvalidateRect(window, nullptr, FALSE);
+      if (launcher.is_done) {
+        DestroyWindow(window);
+      } else if (launcher.calm_ticks % 2 == 0) {  // the sparks hardly move in one
+        InvalidateRect(window, nullptr, FALSE);
+      }
       return 0;
     case WM_INPUT:
       launcher.controller.OnRawInput(reinterpret_cast<HRAWINPUT>(lparam), NowNs());

@@ -75,6 +75,7 @@ struct LauncherWindow {
   LauncherParticles particles;
   float clock = 0;  // of the animations, in seconds
   int64_t last_tick_ns = 0;
+  uint32_t calm_ticks = 0;  // since anything but the sparks has moved
 };
 
 void ShowLauncherToast(LauncherWindow& launcher, std::u16string caption, std::u16string message);

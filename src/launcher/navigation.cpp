@@ -56,6 +56,9 @@ void TickLauncher(LauncherWindow& launcher, int64_t now_ns) {
   // Pads are heard in the background too, where they play something else.
   if (GetFocus() == launcher.hwnd || !IsWindowVisible(launcher.hwnd)) Navigate(launcher, presses);
   AdvanceLauncher(launcher, std::clamp(passed_ns / 1e9f, 0.f, kLongestStep));
+  const bool is_calm = presses == 0 && !launcher.transition_active && !launcher.launching &&
+                       !launcher.toasts.current();
+  launcher.calm_ticks = is_calm ? launcher.calm_ticks + 1 : 0;
 }
 
 void Navigate(LauncherWindow& launcher, uint16_t presses) {

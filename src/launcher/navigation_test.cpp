@@ -81,6 +81,21 @@ TEST_F(Navigation, ATransitionLosesPressesAndOutlastsAStall) {
   EXPECT_EQ(launcher.page, Settings);
 }
 
+TEST_F(Navigation, IsCalmWhenOnlyTheSparksMove) {
+  const auto tick = [&] { TickLauncher(launcher, launcher.last_tick_ns + 16'000'000); };
+  tick();
+  tick();
+  EXPECT_EQ(launcher.calm_ticks, 2u);
+  Navigate(launcher, kRB);
+  tick();
+  EXPECT_EQ(launcher.calm_ticks, 0u);
+  for (int i = 0; i < 60; ++i) tick();
+  EXPECT_GT(launcher.calm_ticks, 0u);
+  ShowLauncherToast(launcher, u"", u"");
+  tick();
+  EXPECT_EQ(launcher.calm_ticks, 0u);
+}
+
 TEST_F(Navigation, PlayChecksAgainAndSavesBeforeItGoesOn) {
   MakeFile("default.xex");
   Navigate(launcher, kA);

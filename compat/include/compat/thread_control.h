@@ -22,6 +22,7 @@ void LetThreadEndPass();
 void RegisterStoppableCode(const void* begin, const void* end);
 // Before the code is unloaded.
 void UnregisterStoppableCode(const void* begin);
+bool IsStoppableCode(const void* address);
 
 // Asked on a thread before it stops. While the answer is false, as in translated code that has
 // disabled interrupts, the thread goes on. One for the process.

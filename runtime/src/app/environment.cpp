@@ -5,6 +5,7 @@
 #include <orvane/core/log.h>
 #include <orvane/core/log_config.h>
 #include <orvane/platform/filesystem.h>
+#include <orvane/system/crash_log.h>
 
 #include <string>
 #include <system_error>
@@ -82,6 +83,7 @@ void OrvaneApp::SetupLogging() {
   }
   InitLogging(config);
   RegisterLogLevelCallback();
+  system::LogCrashes();
   log_capture_sink_ = std::make_shared<LogCaptureSink>();
   AddSinkToAllLoggers(log_capture_sink_);
 }

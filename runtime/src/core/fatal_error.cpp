@@ -10,6 +10,7 @@ namespace orvane {
 void FatalError(const char* message) {
   std::fprintf(stderr, "FATAL ERROR: %s\n", message);
   std::fflush(stderr);
+  LogLastLine(message);
   std::abort();
 }
 
@@ -17,6 +18,10 @@ void AssertionFailed(const char* file, int line, const char* expression, const c
   std::fprintf(stderr, "Assertion failed: %s\n  Expression: %s\n  Location: %s:%d\n", message,
                expression, file, line);
   std::fflush(stderr);
+  char text[1000];
+  std::snprintf(text, sizeof text, "Assertion failed: %s (%s, %s:%d)", message, expression, file,
+                line);
+  LogLastLine(text);
   std::abort();
 }
 

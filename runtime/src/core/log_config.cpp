@@ -56,6 +56,21 @@ struct Limits {
   }
 };
 
+// The file that the run began with stays when it is full, as the last one of those that are kept.
+LogSink MakeFileSink(const std::string& path, const Limits& limits) {
+  using Sink = spdlog::sinks::rotating_file_sink_mt;
+  const size_t rotating_files = static_cast<size_t>(limits.files) - 1;
+  const std::string first_file = Sink::calc_filename(path, std::min<size_t>(rotating_files, 1));
+  spdlog::file_event_handlers events;
+  events.before_open = [first_file, opened = 0](const std::string& file) mutable {
+    std::error_code gone;
+    if (++opened == 2) std::filesystem::rename(first_file, StartOfLog(file), gone);
+  };
+  return std::make_shared<Sink>(path,
+                                size_t{1024 * 1024} * static_cast<size_t>(limits.file_megabytes),
+                                rotating_files, /*rotate_on_open=*/false, events);
+}
+
 LogSink OpenLogFile(const LogConfig& config, const Limits& limits) {
   if (config.log_file.empty() && config.app_name.empty()) return nullptr;
   std::string path = config.log_file;
@@ -65,10 +80,9 @@ LogSink OpenLogFile(const LogConfig& config, const Limits& limits) {
                                     : config.log_dir;
       path = NextLogFile(path, config.app_name).string();
     }
-    auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(
-        path, size_t{1024 * 1024} * static_cast<size_t>(limits.file_megabytes),
-        static_cast<size_t>(limits.files));
+    const LogSink sink = MakeFileSink(path, limits);
     sink->set_pattern(config.file_pattern);
+    SetFileOfLastLine(path);
     return sink;
   } catch (const std::exception& error) {
     fmt::print(stderr, "No log file is written: cannot open {}: {}\n", path, error.what());
@@ -171,6 +185,7 @@ void RegisterLogLevelCallback() {
     if (!level) return;
     LogState& state = log_state();
     std::lock_guard guard(state.lock);
+    state.config.level = *level;  // for categories that are made later
     const std::span<LogCategoryInfo> entries = state.categories.load()->entries();
     for (size_t i = 0; i < entries.size(); ++i) {
       const LogCategoryInfo& category = entries[i];

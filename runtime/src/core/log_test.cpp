@@ -29,7 +29,16 @@ using ::testing::Not;
 using ::testing::Pair;
 using testing::ReadText;
 using testing::TempFolder;
+using ::testing::UnorderedElementsAreArray;
 using testing::WriteText;
+
+std::vector<std::string> FilesIn(const std::filesystem::path& folder) {
+  std::vector<std::string> names;
+  for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    names.push_back(entry.path().filename().string());
+  }
+  return names;
+}
 
 // As at the start of the process, except that log sites remember the ids of their categories.
 void RestartLogging() {
@@ -139,8 +148,8 @@ TEST_F(LogTest, ChangesOfTheVariableSetLevels) {
   EXPECT_FALSE(cvar::SetFlagByName("log_level", "INFO"));
   EXPECT_EQ(LevelOf(log::core_category()), LogLevel::kTrace);
   EXPECT_EQ(LevelOf(log::gpu_category()), LogLevel::kWarn);
-  EXPECT_EQ(LevelOf(RegisterLogCategory("log_test_later")), LogLevel::kInfo)
-      << "new categories start at the level of the set-up";
+  EXPECT_EQ(LevelOf(RegisterLogCategory("log_test_later")), LogLevel::kTrace)
+      << "as those that were there already";
 }
 
 TEST_F(LogTest, BuildsTheConfiguration) {
@@ -250,6 +259,52 @@ TEST_F(LogTest, SecondSetUpChangesLevelsOnly) {
   EXPECT_THAT(ReadText(folder_ / "first.log"), HasSubstr("[debug] [gpu] [t"));
   EXPECT_THAT(ReadText(folder_ / "first.log"), EndsWith("] Textures: 3\n"));
   EXPECT_FALSE(exists(folder_ / "second.log"));
+}
+
+TEST_F(LogTest, EveryLineIsInTheFileAtOnce) {
+  InitLogging((folder_ / "a.log").string().c_str(), LogLevel::kTrace);
+  log::Trace(log::gpu_category(), "the last one before a crash");
+  EXPECT_THAT(ReadText(folder_ / "a.log"), EndsWith("the last one before a crash\n"));
+}
+
+TEST_F(LogTest, TheStartOfALongRunStays) {
+  cvars::log_max_file_size_mb() = 1;
+  for (const int files : {1, 3}) {
+    const auto logs = folder_ / std::to_string(files);
+    cvars::log_max_files() = files;
+    LogConfig config;
+    config.app_name = "veyra";
+    config.log_dir = logs.string();
+    InitLogging(config);
+    log::Info(log::core_category(), "starting");
+    const std::string line(200'000, 'x');
+    for (int i = 0; i < 40; ++i) log::Info(log::core_category(), "{} {}", i, line);
+    EXPECT_THAT(ReadText(logs / "veyra_001.start.log"), HasSubstr("] starting\n"));
+    EXPECT_THAT(ReadText(logs / "veyra_001.log"), HasSubstr("] 39 xxx"));
+    EXPECT_EQ(FilesIn(logs).size(), 1u + static_cast<size_t>(files));
+    RestartLogging();
+  }
+}
+
+TEST_F(LogTest, TheLogsOfTheNewestRunsStay) {
+  for (int run = 1; run <= 12; ++run) {
+    for (const char* part : {"", ".1", ".20", ".start"}) {
+      WriteText(folder_ / fmt::format("veyra_{:03d}{}.log", run, part), "earlier");
+    }
+  }
+  const std::vector<std::string> others = {"other_001.log",     "veyra_001.log.txt",
+                                           "veyra_001.old.log", "veyra_002.1.2.log",
+                                           "veyra_notes.log",   "veyra_002."};
+  for (const std::string& name : others) WriteText(folder_ / name, "not ours");
+  EXPECT_EQ(NextLogFile(folder_.path(), "veyra"), folder_ / "veyra_013.log");
+  std::vector<std::string> expected = others;
+  for (int run = 4; run <= 12; ++run) {
+    for (const char* part : {"", ".1", ".20", ".start"}) {
+      expected.push_back(fmt::format("veyra_{:03d}{}.log", run, part));
+    }
+  }
+  expected.push_back("veyra_013.log");
+  EXPECT_THAT(FilesIn(folder_.path()), UnorderedElementsAreArray(expected));
 }
 
 TEST_F(LogTest, WithoutALogFileTheProgramGoesOn) {

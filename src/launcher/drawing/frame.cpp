@@ -64,6 +64,21 @@ void DrawLaunchFlash(float elapsed, LauncherCanvas& canvas, const Bitmap& backgr
               {WithAlpha(progress * 255, 0xFF750C), 14});
 }
 
+void PaintClient(const LauncherWindow& launcher, const Bitmap& background_image, HDC window,
+                 const RECT& client) {
+  const HDC memory = CreateCompatibleDC(window);
+  const HBITMAP bitmap = CreateCompatibleBitmap(window, client.right, client.bottom);
+  const HGDIOBJ previous = SelectObject(memory, bitmap);
+  {
+    LauncherCanvas canvas(memory);
+    DrawFrame(launcher, canvas, background_image, {client.right, client.bottom});
+  }
+  BitBlt(window, 0, 0, client.right, client.bottom, memory, 0, 0, SRCCOPY);
+  SelectObject(memory, previous);
+  DeleteObject(bitmap);
+  DeleteDC(memory);
+}
+
 }  // namespace
 
 void DrawFrame(const LauncherWindow& launcher, LauncherCanvas& canvas,
@@ -91,17 +106,7 @@ void PaintLauncher(const LauncherWindow& launcher, const Bitmap& background_imag
   const HDC window = BeginPaint(launcher.hwnd, &paint);
   RECT client{};
   GetClientRect(launcher.hwnd, &client);
-  const HDC memory = CreateCompatibleDC(window);
-  const HBITMAP bitmap = CreateCompatibleBitmap(window, client.right, client.bottom);
-  const HGDIOBJ previous = SelectObject(memory, bitmap);
-  {
-    LauncherCanvas canvas(memory);
-    DrawFrame(launcher, canvas, background_image, {client.right, client.bottom});
-  }
-  BitBlt(window, 0, 0, client.right, client.bottom, memory, 0, 0, SRCCOPY);
-  SelectObject(memory, previous);
-  DeleteObject(bitmap);
-  DeleteDC(memory);
+  if (client.right > 0) PaintClient(launcher, background_image, window, client);  // not minimised
   EndPaint(launcher.hwnd, &paint);
 }
 

@@ -1,5 +1,6 @@
 // Streams of the C library by wide path and with 64-bit positions.
 #include <crt.h>
+#include <fcntl.h>
 #include <stdio.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -28,6 +29,16 @@ int64_t _ftelli64(FILE* stream) {
 
 int _fileno(FILE* stream) {
   return fileno(stream);
+}
+int _open(const char* path, int flags) {
+  return open(path, O_CLOEXEC | (flags & _O_WRONLY ? O_WRONLY : O_RDONLY) |
+                        (flags & _O_APPEND ? O_APPEND : 0));
+}
+int _write(int descriptor, const void* data, unsigned size) {
+  return static_cast<int>(write(descriptor, data, size));
+}
+int _close(int descriptor) {
+  return close(descriptor);
 }
 int _chsize_s(int descriptor, int64_t size) {
   return ftruncate(descriptor, size) == 0 ? 0 : errno;

@@ -206,6 +206,15 @@ TEST_F(FilesTest, OpensStreams) {
   EXPECT_FALSE(_wfopen(Path("Folder").c_str(), u"rb"));
 }
 
+TEST_F(FilesTest, AppendsWithoutAStream) {
+  Write("log", "a line\n");
+  const int file = _open((folder_ / "log").c_str(), _O_WRONLY | _O_APPEND);
+  EXPECT_EQ(_write(file, "more", 4), 4);
+  EXPECT_EQ(_close(file), 0);
+  EXPECT_EQ(Read("log"), "a line\nmore");
+  EXPECT_EQ(_open((folder_ / "none").c_str(), _O_WRONLY | _O_APPEND), -1);
+}
+
 class DocumentsTest : public FolderTest {
  protected:
   DocumentsTest() : home_(getenv("HOME") ? getenv("HOME") : "") {

@@ -1,5 +1,6 @@
 #include "faults.h"
 
+#include <compat/crash.h>
 #include <errhandlingapi.h>
 #include <signal.h>
 #include <string.h>
@@ -13,6 +14,7 @@
 #include <cstdio>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "address_space.h"
@@ -167,23 +169,35 @@ void SetDefaultAction(int signal) {
   abort();
 }
 
+const char* DeedOf(const EXCEPTION_RECORD& record) {
+  if (record.ExceptionCode == EXCEPTION_STACK_OVERFLOW) return "a stack overflow at";
+  if (record.NumberParameters < 2) return "a faulty instruction at";
+  const ULONG_PTR operation = record.ExceptionInformation[0];
+  return operation == 0 ? "a read of" : operation == 1 ? "a write to" : "an attempt to execute";
+}
+
+constinit std::atomic<CrashReporter> crash_reporter{nullptr};
+constinit thread_local bool is_reporting = false;  // and may crash again over it
+
 // In the place of the platform's crash dialog.
 void ReportUnclaimed(const EXCEPTION_RECORD& record) {
   char system_name[16] = "";
   prctl(PR_GET_NAME, system_name);
   const char* const given_name = Thread::CurrentName();
-  const bool is_access = record.NumberParameters >= 2;
-  const ULONG_PTR operation = record.ExceptionInformation[0];
-  const char* const deed = !is_access       ? "a faulty instruction at"
-                           : operation == 0 ? "a read of"
-                           : operation == 1 ? "a write to"
-                                            : "an attempt to execute";
   char line[192];
   const int length = snprintf(
-      line, sizeof line, "The program has crashed: %s address %p in thread \"%s\".\n", deed,
-      is_access ? reinterpret_cast<void*>(record.ExceptionInformation[1]) : record.ExceptionAddress,
+      line, sizeof line, "The program has crashed: %s address %p in thread \"%s\".\n",
+      DeedOf(record),
+      record.NumberParameters >= 2 ? reinterpret_cast<void*>(record.ExceptionInformation[1])
+                                   : record.ExceptionAddress,
       given_name ? given_name : system_name);
-  [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line, static_cast<size_t>(length));
+  const size_t size = std::min(static_cast<size_t>(length), sizeof line - 1);
+  [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line, size);
+
+  const CrashReporter reporter = crash_reporter;
+  if (!reporter || std::exchange(is_reporting, true)) return;
+  reporter({line, size - 1}, record);
+  is_reporting = false;
 }
 
 // A fault that repeats itself is left to do so with the default action: whoever looks at the dump
@@ -236,6 +250,10 @@ int SignalOf(DWORD code) {
 }
 
 }  // namespace
+
+void SetCrashReporter(CrashReporter reporter) {
+  crash_reporter = reporter;
+}
 
 void InstallFaultHandler() {
   static const bool installed = [] {

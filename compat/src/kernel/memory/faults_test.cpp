@@ -1,3 +1,4 @@
+#include <compat/crash.h>
 #include <errhandlingapi.h>
 #include <gtest/gtest.h>
 #include <handleapi.h>
@@ -13,6 +14,7 @@
 #include <cerrno>
 #include <cstring>
 #include <functional>
+#include <string>
 #include <vector>
 
 namespace {
@@ -221,16 +223,33 @@ int Recurse(int depth) {
 }
 
 TEST_F(FaultDeathTest, NamesAStackThatIsFull) {
-  Handle([](EXCEPTION_POINTERS* pointers) -> LONG {
-    _exit(pointers->ExceptionRecord->ExceptionCode == EXCEPTION_STACK_OVERFLOW ? 42 : 43);
-  });
+  Handle([](EXCEPTION_POINTERS*) { return EXCEPTION_CONTINUE_SEARCH; });
   const auto overflow = [] {
     static char alternate[65536];
     const stack_t stack{alternate, 0, sizeof alternate};
     sigaltstack(&stack, nullptr);
     Recurse(100'000'000);
   };
-  EXPECT_EXIT(overflow(), testing::ExitedWithCode(42), "");
+  EXPECT_DEATH(overflow(), "crashed: a stack overflow at address 0x");
+}
+
+[[gnu::noipa]] void WriteTo(uintptr_t address) {
+  *reinterpret_cast<volatile char*>(address) = 1;
+}
+
+TEST_F(FaultDeathTest, TellsTheReporterWhichMayCrashItself) {
+  Handle([](EXCEPTION_POINTERS*) { return EXCEPTION_CONTINUE_SEARCH; });
+  const auto crash = [&] {
+    compat::SetCrashReporter([](std::string_view line, const EXCEPTION_RECORD& record) {
+      fprintf(stderr, "reported: %s|%d|", std::string(line).c_str(),
+              record.ExceptionCode == EXCEPTION_ACCESS_VIOLATION);
+      WriteTo(0x20);
+    });
+    WriteTo(0x10);
+  };
+  EXPECT_DEATH(crash(),
+               "reported: The program has crashed: a write to address 0x10 in thread .*\\.\\|1\\|"
+               "The program has crashed: a write to address 0x20 in");
 }
 
 TEST_F(FaultTest, HandlersHaveALargeStackOfTheirOwn) {

@@ -38,12 +38,6 @@ std::mutex ranges_mutex;                        // for changes
 constinit std::atomic<bool (*)()> stop_condition{nullptr};
 constinit thread_local int deferrals = 0;
 
-bool IsStoppableCode(uintptr_t address) {
-  return std::ranges::any_of(ranges, [&](const CodeRange& range) {
-    return address < range.end && address >= range.begin;
-  });
-}
-
 void StopHere() {
   if (MayStopHere()) Wait({}, {.which = WaitFor::kAll});
 }
@@ -53,7 +47,7 @@ void OnInterrupt(int, siginfo_t*, void* context) {
   const int error = errno;
   const auto& interrupted = static_cast<const ucontext_t*>(context)->uc_mcontext;
   if (stop_requested.load(std::memory_order_relaxed) &&
-      IsStoppableCode(static_cast<uintptr_t>(interrupted.gregs[REG_RIP]))) {
+      IsStoppableCode(reinterpret_cast<const void*>(interrupted.gregs[REG_RIP]))) {
     StopHere();
   }
   errno = error;
@@ -92,12 +86,18 @@ void UnregisterStoppableCode(const void* begin) {
   }
 }
 
+bool IsStoppableCode(const void* address) {
+  const auto asked = reinterpret_cast<uintptr_t>(address);
+  return std::ranges::any_of(
+      ranges, [&](const CodeRange& range) { return asked < range.end && asked >= range.begin; });
+}
+
 void SetStopCondition(bool (*may_stop)()) {
   stop_condition = may_stop;
 }
 
 void StopIfReturningToStoppableCode(const void* return_address) {
-  if (IsStoppableCode(reinterpret_cast<uintptr_t>(return_address))) StopHere();
+  if (IsStoppableCode(return_address)) StopHere();
 }
 
 StopDeferral::StopDeferral() {

@@ -34,7 +34,7 @@ struct LogConfig {
   std::string log_file;  // when empty, a numbered file in log_dir
   std::string console_pattern = "[%^%l%$] [%n] [t%t] %v";
   std::string file_pattern = "[%Y-%m-%d %H:%M:%S.%e] [%l] [%n] [t%t] %v";
-  LogLevel flush_level = LogLevel::kInfo;
+  LogLevel flush_level = LogLevel::kTrace;  // what leads to a crash is in the file before it
   std::map<std::string, LogLevel> category_levels;
   std::vector<LogSink> extra_sinks;
   std::map<std::string, std::vector<LogSink>> category_sinks;

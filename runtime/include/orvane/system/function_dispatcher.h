@@ -48,6 +48,9 @@ class FunctionDispatcher final : public IModuleRegistrar {
                                uint32_t image_size, bool is_entrypoint);
   bool SetFunction(uint32_t guest_address, PPCFunc* function) override;
   PPCFunc* LookupFunction(uint32_t guest_address);
+  // The guest address of the translated function that the host's instruction is part of. For crash
+  // reports: waits for nobody, and may find nothing instead.
+  std::optional<uint32_t> FindFunctionAround(const void* instruction);
   // The code base of the module that holds the address, 0 when none does.
   uint32_t FindModuleCodeBase(uint32_t address);
   // A new guest address for the function, in the thunk space of the caller's module (the

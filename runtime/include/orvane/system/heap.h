@@ -3,6 +3,8 @@
 // the image loader and the kernel all go through it. Any thread may call any operation.
 #pragma once
 
+#include <orvane/platform/page_bitmap.h>
+
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -156,10 +158,7 @@ class BaseHeap {
  protected:
   void WarnOfClampedAlignment(uint32_t base_address, uint64_t alignment) const;
 
-  struct Pages {
-    uint32_t first;
-    uint32_t count;
-  };
+  using Pages = BitRun;
 
   uint32_t PageAt(uint32_t address) const { return (address - heap_base_) >> page_size_shift_; }
   uint8_t* HostPage(uint32_t page) const {
@@ -198,11 +197,12 @@ class BaseHeap {
   uint32_t remnants_end_ = 0;                // of all regions that have lost their first page
   mutable std::recursive_mutex heap_mutex_;  // after the global critical region, never before it
   std::vector<PageEntry> page_table_;
+  PageBitmap taken_{0};  // the pages whose state is not 0
 
  private:
   friend class PhysicalHeap;  // which allocates in its parent
 
-  std::optional<uint32_t> FindFreePages(Pages range, uint64_t count, uint64_t stride,
+  std::optional<uint32_t> FindFreePages(Pages range, uint32_t count, uint64_t stride,
                                         bool top_down) const;
   bool Take(Pages pages, MemoryAllocation type, MemoryProtect protect);
   void Scribble(Pages pages);

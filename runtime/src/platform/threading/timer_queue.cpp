@@ -95,9 +95,17 @@ class TimerQueue {
   }
 
   void AwaitWork() {
-    const Item::Time first_due = pending_.empty() ? Item::Time::max() : pending_.front()->due_;
-    for (Backoff backoff; !HasNewItem() && !is_stopping_; backoff.Pause()) {
-      if (first_due <= Clock::now()) return;
+    if (pending_.empty()) {
+      for (Backoff backoff; !HasNewItem() && !is_stopping_;) backoff.Pause();
+      return;
+    }
+    // The guest's clock ticks each millisecond. Spinning and yielding anew after each tick would
+    // cost more than all else in a game that only waits.
+    constexpr Clock::duration kLongestSleep = std::chrono::milliseconds(1);
+    while (!HasNewItem() && !is_stopping_) {
+      const Clock::duration left = pending_.front()->due_ - Clock::now();
+      if (left <= Clock::duration::zero()) return;
+      std::this_thread::sleep_for(std::min(left, kLongestSleep));
     }
   }
 

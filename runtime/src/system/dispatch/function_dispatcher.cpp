@@ -123,6 +123,21 @@ PPCFunc* FunctionDispatcher::LookupFunction(uint32_t guest_address) {
   return function == functions_.end() ? nullptr : function->second;
 }
 
+std::optional<uint32_t> FunctionDispatcher::FindFunctionAround(const void* instruction) {
+  const std::unique_lock guard(mutex_, std::try_to_lock);
+  if (!guard || !compat::IsStoppableCode(instruction)) return std::nullopt;
+  const auto asked = reinterpret_cast<uintptr_t>(instruction);
+  uintptr_t nearest = 0;
+  std::optional<uint32_t> found;
+  for (const auto& [guest_address, function] : functions_) {
+    const auto start = reinterpret_cast<uintptr_t>(function);
+    if (start > asked || start <= nearest) continue;
+    nearest = start;
+    found = guest_address;
+  }
+  return found;
+}
+
 uint32_t FunctionDispatcher::FindModuleCodeBase(uint32_t address) {
   std::lock_guard guard(mutex_);
   const ModuleTable* const module = FindTable(address);

@@ -61,6 +61,7 @@ void BaseHeap::Initialize(Memory* memory, uint8_t* membase, HeapType heap_type, 
   page_size_shift_ = 31 - lzcnt(page_size);
   host_address_offset_ = host_address_offset;
   page_table_.resize(heap_size / page_size);
+  taken_ = PageBitmap(TotalPageCount());
   unreserved_page_count_ = TotalPageCount();
 }
 
@@ -174,7 +175,7 @@ bool BaseHeap::AllocUpTo(uint32_t last_address, uint32_t low_address, uint32_t h
 
   std::lock_guard lock(heap_mutex_);
   const std::optional<uint32_t> found =
-      FindFreePages(range, page_count, unit / page_size_, top_down);
+      FindFreePages(range, static_cast<uint32_t>(page_count), unit / page_size_, top_down);
   if (!found) {
     log::Error(log::sys_category(), "BaseHeap::Alloc failed to find contiguous range");
     return false;
@@ -188,20 +189,23 @@ bool BaseHeap::AllocUpTo(uint32_t last_address, uint32_t low_address, uint32_t h
   return true;
 }
 
-std::optional<uint32_t> BaseHeap::FindFreePages(Pages range, uint64_t count, uint64_t stride,
+// Whatever is in the way of a block, no other block reaches into the run of taken pages around it.
+std::optional<uint32_t> BaseHeap::FindFreePages(Pages range, uint32_t count, uint64_t stride,
                                                 bool top_down) const {
-  const uint64_t last_start = range.first + range.count - count;
+  const uint32_t last_start = range.end() - count;
   uint64_t candidate = top_down ? RoundDown(last_start, stride) : range.first;
   while (candidate >= range.first && candidate <= last_start) {
-    const auto begin = page_table_.begin() + static_cast<ptrdiff_t>(candidate);
-    const auto end = begin + static_cast<ptrdiff_t>(count);
-    const auto taken =
-        std::find_if(begin, end, [](const PageEntry& entry) { return entry.state != 0; });
-    if (taken == end) return static_cast<uint32_t>(candidate);
-    // No block that holds this page will do.
-    const auto page = static_cast<uint64_t>(taken - page_table_.begin());
-    if (top_down && page < count) break;
-    candidate = top_down ? RoundDown(page - count, stride) : AlignUp<uint64_t>(page + 1, stride);
+    const Pages block = {static_cast<uint32_t>(candidate), count};
+    if (!taken_.IsAnySet(block)) return block.first;
+    if (top_down) {
+      const uint32_t taken = taken_.FindFirst(block.first, block.end(), true);
+      const uint32_t free_end = taken_.FindEnd(range.first, taken, false);
+      if (free_end < count) break;
+      candidate = RoundDown(free_end - count, stride);
+    } else {
+      const uint32_t taken_end = taken_.FindEnd(block.first, block.end(), true);
+      candidate = AlignUp<uint64_t>(taken_.FindFirst(taken_end, range.end(), false), stride);
+    }
   }
   return std::nullopt;
 }
@@ -231,6 +235,7 @@ bool BaseHeap::Take(Pages pages, MemoryAllocation type, MemoryProtect protect) {
     entry.current_protect = static_cast<uint32_t>(protect);
     entry.state = PageEntry::kStateReserved | (commits ? PageEntry::kStateCommitted : 0);
   }
+  taken_.Set(pages);
   return true;
 }
 
@@ -280,11 +285,15 @@ bool BaseHeap::Release(uint32_t base_address, uint32_t* out_region_size) {
 }
 
 void BaseHeap::Free(Pages pages) {
-  if (cvars::protect_on_release() && AreWholeHostPages(pages) &&
-      !ProtectOnHost(pages, MemoryProtect::kNone)) {
+  if (!cvars::protect_on_release()) {
+    // Left as they are, pages of many kinds would cost the host a mapping each, and it has too few
+    // of them: in the end it could make no thread any more.
+    CommitOnHost(pages, MemoryProtect::kReadWrite);
+  } else if (AreWholeHostPages(pages) && !ProtectOnHost(pages, MemoryProtect::kNone)) {
     log::Warn(log::sys_category(), "BaseHeap::Release failed due to host VirtualProtect failure");
   }
   std::fill_n(&page_table_[pages.first], pages.count, PageEntry{});
+  taken_.Clear(pages);
   unreserved_page_count_ += pages.count;
 }
 

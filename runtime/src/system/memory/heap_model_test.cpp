@@ -83,7 +83,7 @@ class HeapModel {
     bool is_committed = false;
     uint32_t region = 0;
     MemoryProtect protect = MemoryProtect::kNone;
-    PageAccess access = PageAccess::kNoAccess;  // on the host, which never takes a page back
+    PageAccess access = PageAccess::kNoAccess;  // on the host
     uint8_t value = 0;
   };
 
@@ -158,6 +158,7 @@ class HeapModel {
     for (Page& page : pages_) {
       if (!page.is_reserved || page.region != first) continue;
       page.is_reserved = page.is_committed = false;
+      page.access = PageAccess::kReadWrite;
       expected = true;
     }
     ASSERT_EQ(heap_.Release(AddressOf(first)), expected);

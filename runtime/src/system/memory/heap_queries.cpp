@@ -149,6 +149,7 @@ uint32_t BaseHeap::CountFreePages() {
 void BaseHeap::ClearPageTable() {
   std::lock_guard lock(heap_mutex_);
   std::ranges::fill(page_table_, PageEntry{});
+  taken_.Clear({0, TotalPageCount()});
   unreserved_page_count_ = TotalPageCount();
   remnants_end_ = 0;
 }

@@ -60,6 +60,7 @@ bool BaseHeap::Restore(stream::ByteStream* stream) {
 bool BaseHeap::RestorePage(uint32_t page, stream::ByteStream* stream) {
   PageEntry& entry = page_table_[page];
   entry = stream->Read<PageEntry>();
+  entry.state != 0 ? taken_.Set({page, 1}) : taken_.Clear({page, 1});
   if (!entry.is_committed()) return true;
   if (!CommitOnHost({page, 1}, MemoryProtect::kReadWrite)) return false;
   stream->Read(HostPage(page), page_size_);

@@ -3,7 +3,9 @@
 #include <orvane/platform/host_memory.h>
 #include <orvane/system/heap.h>
 
+#include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -307,6 +309,20 @@ TEST_F(HeapTest, MayCloseWhatIsReleased) {
   }
 }
 
+// A change of protection costs the host a mapping, of which it has few.
+TEST_F(HeapTest, ReleasedPagesAreAllAlikeOnTheHost) {
+  for (uint32_t page = 0; page < kPages; ++page) {
+    constexpr MemoryProtect kProtects[] = {kReadWrite, kRead, kNone};
+    ASSERT_TRUE(AllocPages(page, 1, page % 4 == 3 ? kReserve : kBoth, kProtects[page % 3]));
+  }
+  for (uint32_t page = 0; page < kPages; ++page) ASSERT_TRUE(heap_.Release(Page(page)));
+  size_t length;
+  PageAccess access;
+  ASSERT_TRUE(QueryProtect(host_, &length, &access));
+  EXPECT_EQ(length, kPages * kPage);
+  EXPECT_EQ(access, PageAccess::kReadWrite);
+}
+
 TEST_F(HeapTest, PrintsItsMap) {
   const testing::CapturedLog log(log::sys_category());
   const std::string line = "error: " + std::string(66, '-');
@@ -330,6 +346,36 @@ TEST_F(HeapTest, PrintsItsMap) {
                                       "error:   80001000-80003000      2p       8192b COM RW",
                                       "error:   80003000-80004000      1p       4096b RES R ",
                                       "error:   80004000-8003FFFF - 60 unreserved pages)"}));
+}
+
+// Everybody who allocates meanwhile waits for the search.
+TEST(HeapSearch, StepsOverWhatIsTaken) {
+  constexpr uint32_t kSize = 512 << 20, kPage = 0x1000;
+  void* const host =
+      memory::AllocFixed(nullptr, kSize, AllocationType::kReserve, PageAccess::kReadWrite);
+  ASSERT_NE(host, nullptr);
+  VirtualHeap heap;
+  heap.Initialize(nullptr, static_cast<uint8_t*>(host), HeapType::kImage, 0, kSize, kPage);
+  ASSERT_TRUE(heap.AllocFixed(0, kPage, 0, kReserve, kReadWrite)) << "which nobody may release";
+  // The processor time of the fastest round, which does not depend on what else is running.
+  const auto measure = [&] {
+    std::clock_t fastest = CLOCKS_PER_SEC;
+    for (int round = 0; round < 10; ++round) {
+      const std::clock_t start = std::clock();
+      for (int i = 0; i < 200; ++i) {
+        uint32_t address;
+        EXPECT_TRUE(heap.AllocRange(0, kSize - 1, kPage, 0, kReserve, kReadWrite, i % 2, &address));
+        EXPECT_TRUE(heap.Release(address));
+      }
+      fastest = std::min(fastest, std::clock() - start);
+    }
+    return fastest;
+  };
+  const std::clock_t when_empty = measure();
+  ASSERT_TRUE(heap.AllocFixed(kPage, kSize / 2 - 2 * kPage, 0, kReserve, kReadWrite));
+  ASSERT_TRUE(heap.AllocFixed(kSize / 2, kSize / 2, 0, kReserve, kReadWrite));
+  EXPECT_LT(measure(), 1000 * (when_empty + 1));
+  memory::DeallocFixed(host, 0, DeallocationType::kRelease);
 }
 
 class HeapStreamTest : public HeapTest {

@@ -62,6 +62,12 @@ void DisableInterruptsAgainAndAgain(PPCContext& ctx, uint8_t* base) {
   }
 }
 
+void CallItself(PPCContext& ctx, uint8_t* base) {
+  stwu(base, ctx.r1, ctx.r1, -96);
+  CallItself(ctx, base);
+  ctx.r1 = ctx.r1 + 96;
+}
+
 void CallHostFunction(PPCContext& ctx, uint8_t* base) {
   ctx.r31 = ctx.r3;
   for (;;) {

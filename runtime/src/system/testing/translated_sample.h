@@ -10,6 +10,7 @@ PPCFunc SpinWithoutCalls;
 PPCFunc CallOwnFunctions;
 PPCFunc TakeLogarithms;  // most of the time in the host's library
 PPCFunc DisableInterruptsAgainAndAgain;
+PPCFunc CallItself;  // until its stack is full; counts nothing
 // Calls CalledBySample.
 PPCFunc CallHostFunction;
 

@@ -263,13 +263,15 @@ void XThread::JoinProcess() {
 
 void XThread::LeaveProcess(bool is_counted) {
   X_KTHREAD& record = *guest_record();
-  if (record.process == 0 || record.process_entry.flink == 0) return;
+  if (record.process == 0) return;
   X_KPROCESS& process = *memory()->TranslateVirtual<X_KPROCESS>(record.process);
   PPCContext* const context = thread_state_->context();
   const uint8_t level = brKeKfAcquireSpinLock(context, &process.thread_list_lock);
-  RemoveEntry(*memory(), guest_object() + offsetof(X_KTHREAD, process_entry));
-  record.process_entry = {};
-  if (is_counted) process.thread_count -= 1;
+  if (record.process_entry.flink != 0) {  // which its neighbours change
+    RemoveEntry(*memory(), guest_object() + offsetof(X_KTHREAD, process_entry));
+    record.process_entry = {};
+    if (is_counted) process.thread_count -= 1;
+  }
   brKeKfReleaseSpinLock(context, &process.thread_list_lock, level);
 }
 

@@ -6,7 +6,7 @@
 #pragma once
 
 #include <orvane/graphics/registers/xenos.h>
-#include <orvane/graphics/shared_memory/page_bitmap.h>
+#include <orvane/platform/page_bitmap.h>
 
 #include <cstddef>
 #include <cstdint>

@@ -10,8 +10,8 @@
 // addresses are physical ones, which are offsets in the buffer too.
 #pragma once
 
-#include <orvane/graphics/shared_memory/page_bitmap.h>
 #include <orvane/graphics/shared_memory/watch_table.h>
+#include <orvane/platform/page_bitmap.h>
 
 #include <array>
 #include <atomic>

@@ -2,8 +2,8 @@
 // them, a write of the CPU takes the mark away. The texture cache owns it; any thread.
 #pragma once
 
-#include <orvane/graphics/shared_memory/page_bitmap.h>
 #include <orvane/graphics/shared_memory/shared_memory.h>
+#include <orvane/platform/page_bitmap.h>
 
 #include <cstdint>
 #include <vector>

@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <vector>
 
-namespace orvane::graphics {
+namespace orvane {
 
 class PageBitmap {
  public:
@@ -29,36 +29,51 @@ class PageBitmap {
     ForEachBitWord(run,
                    [&](uint32_t index, uint64_t mask) { set_word(index, word(index) & ~mask); });
   }
-  bool IsAnySet(BitRun run) const { return Find(run.first, run.end(), true) < run.end(); }
+  bool IsAnySet(BitRun run) const { return FindFirst(run.first, run.end(), true) < run.end(); }
   bool AreAllSet(BitRun run) const {
     uint64_t missing = 0;
     ForEachBitWord(run, [&](uint32_t index, uint64_t mask) { missing |= ~word(index) & mask; });
     return missing == 0;
   }
 
+  // The first bit of that value; the end when there is none.
+  uint32_t FindFirst(uint32_t begin, uint32_t end, bool value) const {
+    while (begin < end) {
+      const uint64_t bits = WordOf(begin, value) >> begin % 64;
+      if (bits) return begin + tzcnt(bits) < end ? begin + tzcnt(bits) : end;
+      begin = AlignUp(begin + 1, 64u);
+    }
+    return end;
+  }
+  // Past the last bit of that value; the beginning when there is none.
+  uint32_t FindEnd(uint32_t begin, uint32_t end, bool value) const {
+    while (begin < end) {
+      const uint32_t last = end - 1;
+      const uint64_t bits = WordOf(last, value) << (63 - last % 64);
+      if (bits) return end - lzcnt(bits) > begin ? end - lzcnt(bits) : begin;
+      end = last / 64 * 64;
+    }
+    return begin;
+  }
+
   // Calls the function with each longest run of bits of that value, from the lowest on. It may
   // change the bits of the run that it is given.
   template <typename Function>
   void ForEachRun(BitRun within, bool value, Function function) const {
-    for (uint32_t first = Find(within.first, within.end(), value); first < within.end();) {
-      const uint32_t end = Find(first, within.end(), !value);
+    for (uint32_t first = FindFirst(within.first, within.end(), value); first < within.end();) {
+      const uint32_t end = FindFirst(first, within.end(), !value);
       function(BitRun{first, end - first});
-      first = Find(end, within.end(), value);
+      first = FindFirst(end, within.end(), value);
     }
   }
 
  private:
-  // The end when there is no such bit before it.
-  uint32_t Find(uint32_t from, uint32_t end, bool value) const {
-    while (from < end) {
-      const uint64_t bits = (value ? word(from / 64) : ~word(from / 64)) >> from % 64;
-      if (bits) return from + tzcnt(bits) < end ? from + tzcnt(bits) : end;
-      from = AlignUp(from + 1, 64u);
-    }
-    return end;
+  // With the bits of that value set.
+  uint64_t WordOf(uint32_t bit, bool value) const {
+    return value ? word(bit / 64) : ~word(bit / 64);
   }
 
   std::vector<std::atomic<uint64_t>> words_;
 };
 
-}  // namespace orvane::graphics
+}  // namespace orvane
