@@ -1,5 +1,6 @@
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
+set(Python3_ROOT_DIR /usr)  # before one in somebody's home, which others may not run
 find_package(Python3 REQUIRED COMPONENTS Interpreter)
 find_package(fmt REQUIRED)
 find_package(spdlog REQUIRED)

@@ -57,6 +57,11 @@ class Newcomer : public ::testing::Test {
     AwaitPolls();
   }
 
+  // The menu opens at the first row of each page.
+  void MoveToEighthRow() {
+    for (int row = 1; row < 8; ++row) Press("Down");
+  }
+
   // For people: VEYRA_PICTURES names a folder.
   void Look(const std::string& name) {
     if (const char* const folder = std::getenv("VEYRA_PICTURES"))
@@ -68,7 +73,7 @@ class Newcomer : public ::testing::Test {
   TestDesktop::WindowId window_ = 0;
 };
 
-TEST_F(Newcomer, GoesFromTheLauncherToTheMenuAndChangesThePicture) {
+TEST_F(Newcomer, GoesFromTheLauncherToTheMenuAndChangesPictureAndWindow) {
   ASSERT_NO_FATAL_FAILURE(PlayFromTheLauncher());
   const auto floor = [&] { return RowOf(desktop_.Screenshot(window_), 560, 100, 400); };
   const std::vector<uint32_t> plain_floor = floor();
@@ -77,7 +82,7 @@ TEST_F(Newcomer, GoesFromTheLauncherToTheMenuAndChangesThePicture) {
   Press("Escape Tab");
   Look("menu");
   ASSERT_NE(floor(), plain_floor);
-  for (int row = 0; row < 7; ++row) Press("Down");
+  MoveToEighthRow();
   Press("Right");
   Look("changed");
   EXPECT_THAT(ReadText(program_ / "veyra.toml"), HasSubstr("swap_post_effect = \"fxaa\""));
@@ -97,6 +102,17 @@ TEST_F(Newcomer, GoesFromTheLauncherToTheMenuAndChangesThePicture) {
   // The launcher keeps the choice, and the window.
   ASSERT_NO_FATAL_FAILURE(PlayFromTheLauncher());
   EXPECT_EQ(floor(), smooth_floor);
+
+  Press("Escape Tab");
+  Press("q");
+  MoveToEighthRow();
+  Look("fullscreen_row");
+  desktop_.Run("xdotool keydown space");
+  EXPECT_TRUE(program_.RunUntil([&] {
+    const RECT bounds = desktop_.BoundsOf(window_);
+    return bounds.right - bounds.left == 1920 && bounds.bottom - bounds.top == 1080;
+  }));
+  Look("fullscreen");
 }
 
 }  // namespace

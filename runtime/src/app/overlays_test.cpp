@@ -24,6 +24,9 @@ class Overlays : public ::testing::TestWithParam<int> {
  protected:
   static constexpr POINT kInLeftBar{5, 200};
   static constexpr RECT kCommandLine{8, 514, 952, 532};
+  // Of the settings
+  static constexpr RECT kSearch{68, 84, 672, 100};
+  static constexpr RECT kRowsButTheFirst{240, 130, 640, 500};
 
   Overlays() {
     std::filesystem::copy(PLAIN_APP, folder_ / "plain_app");
@@ -98,6 +101,26 @@ TEST_P(Overlays, ConsoleSetsAVariableAndDebugOverlayCountsFrames) {
   End();
 }
 
+TEST_P(Overlays, TheGameHearsNothingThatIsTypedIntoThem) {
+  testing::WriteText(folder_ / "plain.toml", "mnk_mode = true");
+  Start();
+  desktop_.Press("F4");
+  ASSERT_TRUE(ShowsText(kRowsButTheFirst));
+  Click({300, 92});
+  ASSERT_TRUE(ShowsText(kSearch)) << "the game holds the pointer";
+  desktop_.Run("xdotool keydown r");  // also the button X; no variable has so many
+  ASSERT_TRUE(Await([&] { return !HasText(kRowsButTheFirst); }));
+  desktop_.Run("xdotool keyup r");
+  desktop_.Press("F4");
+  ASSERT_TRUE(Await([&] { return At({480, 200}) == kPicture; }));
+
+  desktop_.Run("xdotool keydown e");  // Y
+  const auto output = [&] { return testing::ReadText(folder_ / "output"); };
+  EXPECT_TRUE(Await([&] { return !output().empty(); }));
+  EXPECT_THAT(output(), ::testing::StartsWith("heard 8000\n"));
+  End();
+}
+
 TEST_P(Overlays, TheWindowClosesWhileTheGameWaitsForAnAnswer) {
   for (const char* const prompt : {"box", "keyboard"}) {
     Start(prompt);
@@ -153,8 +176,6 @@ TEST_P(Overlays, TheDiscErrorEndsTheProgramWhenItIsConfirmed) {
 }
 
 TEST_P(Overlays, ReboundKeySurvivesARestart) {
-  constexpr RECT kSearch{68, 84, 672, 100};
-  constexpr RECT kRowsButTheFirst{240, 130, 640, 500};
   Start();
   desktop_.Press("F4");
   ASSERT_TRUE(ShowsText(kRowsButTheFirst));

@@ -123,12 +123,15 @@ TEST_P(GamepadsTest, APadHasCapabilitiesKeystrokesAndMotors) {
   pad.Press(SDL_GAMEPAD_BUTTON_START);
   Poll(1);
   EXPECT_EQ(state().packet_number, packet_number + 1);
-  records.word = 1;
-  ASSERT_EQ(game_.Call(__imp__XamInputGetKeystrokeEx,
-                       {game_.AddressOf(&records.word), 0, game_.AddressOf(&records.keystroke)}),
-            0u);
+  const auto get_keystroke = [&] {
+    records.word = 1;
+    return game_.Call(__imp__XamInputGetKeystrokeEx,
+                      {game_.AddressOf(&records.word), 0, game_.AddressOf(&records.keystroke)});
+  };
+  ASSERT_EQ(get_keystroke(), 0u);
   EXPECT_EQ((std::bit_cast<std::array<uint8_t, 8>>(records.keystroke)),
             (std::array<uint8_t, 8>{0x58, 0x14, 0, 0, 0, 1, 1, 0}));
+  EXPECT_EQ(get_keystroke(), 4306u);  // games read until there is none
 }
 
 TEST_P(GamepadsTest, TheGameHearsNothingWhileTheSystemAsksItsUser) {
@@ -244,11 +247,18 @@ TEST(SdlDriver, ShowsAnIdlePadWhileAnOverlayHasTheInput) {
   game.GetState(0);
   const X_INPUT_STATE& state = game.records->state;
   const uint32_t first = state.packet_number;
-  for (const auto& [active, changes] : {std::pair(false, 1), {false, 1}, {true, 2}, {true, 2}}) {
-    is_active = active;
+  const struct {
+    bool is_active;
+    uint32_t changes, keystroke_result;
+  } rows[] = {{false, 1, 4306}, {false, 1, 4306}, {true, 2, 0}, {true, 2, 4306}};
+  for (const auto& row : rows) {
+    is_active = row.is_active;
     game.GetState(0);
-    EXPECT_EQ(state.packet_number, first + changes);
-    EXPECT_EQ(state.gamepad.buttons, active ? 0x1000 : 0);
+    EXPECT_EQ(state.packet_number, first + row.changes);
+    EXPECT_EQ(state.gamepad.buttons, is_active ? 0x1000 : 0);
+    EXPECT_EQ(
+        game.Call(__imp__XamInputGetKeystroke, {0, 0, game.AddressOf(&game.records->keystroke)}),
+        row.keystroke_result);
   }
 }
 
