@@ -76,7 +76,7 @@ void Presenter::ShowNewGuestOutput() {
              connection_ == SurfaceConnection::kPaintable;
     };
     if (can_paint_here()) result = PaintAndPresent(/*execute_ui_drawers=*/false);
-    // The paint may have shown that the UI thread has to connect anew.
+    // The paint may have shown that the UI thread has to connect again.
     if (!can_paint_here()) RequestPaintViaWindow(Pacing::kUnpaced);
   }
   ReportDeviceLoss(result, /*from_ui_thread=*/false);

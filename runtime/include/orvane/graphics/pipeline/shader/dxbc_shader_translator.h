@@ -173,7 +173,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void UpdateExecConditionals(ExecKind kind, uint32_t bool_constant_index, bool condition);
   void CloseExecConditionals();
   void JumpToLabel(uint32_t cf_index);
-  Src LoadBoolConstants(uint32_t index);  // The 32 of them that it is among.
+  Src LoadBoolConstants(uint32_t index);  // The group of 32 that it belongs to.
   Src LoadLoopConstant(uint32_t index);
   // For the source map: first the text of the instruction, then, where its code begins, a comment.
   template <typename Record>
@@ -206,7 +206,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void UnpackVertex(const VertexFetchRecord& record, uint32_t used_components);
   // A word of the fetch constants: two for each vertex buffer, six for each texture.
   Src LoadFetchConstant(uint32_t word);
-  // Of all the registers the same components, in place. The mode is one of the first four.
+  // The same components of all the registers, in place. The mode is one of the first four.
   void SwapBytes(const Src& mode, std::span<const uint32_t> temps, uint32_t components,
                  uint32_t scratch_temp);
 
@@ -334,7 +334,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   uint32_t in_position_used_ = 0;
   bool in_front_face_used_ = false;
 
-  // System temporaries: a stack behind the guest's registers. These stay for the whole translation.
+  // System temporaries: a stack after the guest's registers. These stay for the whole translation.
   uint32_t system_temp_count_current_ = 0;
   uint32_t system_temp_count_max_ = 0;
   uint32_t system_temp_position_ = kUnassigned;

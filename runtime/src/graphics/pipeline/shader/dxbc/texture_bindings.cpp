@@ -107,7 +107,7 @@ uint32_t DxbcShaderTranslator::FindOrAddSamplerBinding(uint32_t fetch_constant,
 
 Src DxbcShaderTranslator::GetTextureOperand(uint32_t binding_index, Scalar descriptor_index) {
   const TextureSrvBinding& binding = texture_srv_bindings_[binding_index];
-  // The shared memory is in front of them.
+  // The shared memory comes before them.
   if (!bindless_resources_used_) return Src::T(binding.bindful_srv_index, 1 + binding_index);
   uint32_t& array = binding.dimension == TextureDimension::k3D ? srv_index_bindless_textures_3d_
                     : binding.dimension == TextureDimension::kCube
