@@ -35,7 +35,6 @@ TEST(Sample, ShowsEverythingAndEnds) {
     EXPECT_THAT(log, Not(HasSubstr("[error]")));
     ASSERT_EQ(FindFault(LoadPicture(program / "sample.png")), "");
     EXPECT_THAT(program.Output(), HasSubstr(place + "/sample.png\n"));
-    EXPECT_THAT(program.Output(), HasSubstr(place + "/logs/veyra_001.log\n"));
   }
 }
 

@@ -28,7 +28,7 @@ class CommandAllocator final : public DeviceObject<ID3D12CommandAllocator, ID3D1
 
   bool HasQueuedWork() const;
 
-  // Shared, so that an early release is a report and no crash.
+  // Shared, so that an early release is a report, not a crash.
   std::vector<std::shared_ptr<Commands>> commands_;
 };
 

@@ -1,5 +1,5 @@
 // The threads that a device works with. The one that asks works along, so with a count of 1 there
-// are none besides it.
+// are no others.
 #pragma once
 
 #include <atomic>

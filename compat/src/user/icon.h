@@ -1,4 +1,4 @@
-// The image behind an icon's handle, for displays that show icons.
+// The image that an icon's handle stands for, for displays that show icons.
 #pragma once
 
 #include <compat/image.h>

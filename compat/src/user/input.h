@@ -1,4 +1,4 @@
-// What a display tells about its user. Any thread may call these, and none of them waits for a
+// What a display reports about its user. Any thread may call these, and none of them waits for a
 // window's thread: that hears of everything when it takes its messages, in the order of the calls.
 #pragma once
 
@@ -22,7 +22,7 @@ struct KeyReport {
 void ReportKey(const KeyReport& report);
 // The keyboard has gone elsewhere, if only for a moment, and with it the releases of held keys.
 void ReportKeysReleased();
-void ReportFocus(HWND window);  // null for none of ours
+void ReportFocus(HWND window);  // null for windows that are not ours
 
 struct MouseReport {
   HWND window;

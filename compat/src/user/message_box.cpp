@@ -67,7 +67,7 @@ class Box {
         display().ShowPicture(window_, picture_.image.pixels, picture_.image.width);
         break;
       case WM_KEYDOWN:
-        // One that is still held from before is no answer: nobody has read the text yet.
+        // One still held from before does not answer: nobody has read the text yet.
         return !(message.lParam & kKeyWasDown) &&
                (message.wParam == VK_RETURN || message.wParam == VK_ESCAPE ||
                 message.wParam == VK_SPACE);

@@ -8,7 +8,7 @@ namespace compat {
 
 using KeySet = std::bitset<256>;  // by VK_...
 
-// Which of the watched keys are down. Each call tells of one change, the oldest, so that no tap is
+// Which of the watched keys are down. Each call reports one change, the oldest, so that no tap is
 // lost between two calls. Nothing unless one of our windows has the focus on a real display.
 std::optional<KeySet> PollKeys(const KeySet& watched);
 

@@ -49,7 +49,7 @@ struct LogState {
   LogState() { StartTable(); }
   void StartTable();
 
-  // All of these want the lock held.
+  // All of these need the lock held.
   LogCategoryId FindOrAdd(const std::string& name, std::optional<LogCategoryId> parent);
   void StartBootstrap();
   void MakeCoreTheDefault();

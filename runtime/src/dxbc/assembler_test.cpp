@@ -135,7 +135,7 @@ TEST(Assembler, TexturesAndMemory) {
        },
        {0x0D000048, 0x001000F2, 0, 0x00100246, 1, 0x00207E46, 2, 1, 0x00206000, 0, 0, 0x00004001,
         0}},
-      // Texel offsets stand in an extended token, four bits each.
+      // Texel offsets are in an extended token, four bits each.
       {__LINE__,
        [](auto& a) { a.OpLd(Dest::R(0, "x"), Src::R(1), 2, Src::T(0, 0), {.u = -1, .v = 2}); },
        {0x8900002D, 0x00005E01, 0x00100012, 0, 0x00100046, 1, 0x00207E46, 0, 0}},

@@ -89,7 +89,7 @@ void ComputeContainerChecksum(const void* container, uint32_t size, uint8_t* out
 
   uint8_t block[64] = {};
   if (tail_size < 56) {
-    // The bit count stands before the tail, unlike in MD5.
+    // The bit count comes before the tail, unlike in MD5.
     std::memcpy(block, &bit_count, 4);
     std::memcpy(block + 4, tail, tail_size);
     block[4 + tail_size] = 0x80;

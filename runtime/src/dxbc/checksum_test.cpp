@@ -51,7 +51,7 @@ TEST(Checksum, OfContainers) {
     ComputeContainerChecksum(container.data(), test.size, checksum);
     EXPECT_EQ(Hex(checksum, 16), test.checksum);
 
-    // What stands in the checksum field makes no difference.
+    // What the checksum field holds makes no difference.
     ComputeContainerChecksum(container.data(), test.size, container.data() + 4);
     EXPECT_EQ(Hex(container.data() + 4, 16), test.checksum);
   }

@@ -1,5 +1,4 @@
-// What stands around a shader's instructions: its declarations, signatures and resource
-// definitions.
+// What surrounds a shader's instructions: its declarations, signatures and resource definitions.
 #include <algorithm>
 #include <cstring>
 

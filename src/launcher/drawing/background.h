@@ -7,7 +7,7 @@ namespace veyra {
 
 inline constexpr Color kPlainBackground = 0xFF080A0E;
 
-// From the program's resources; none when it cannot be had.
+// From the program's resources; none when it cannot be loaded.
 Bitmap LoadSplash();
 // Of the window's size: the middle of the splash, or a plain colour without one, dimmed.
 Bitmap ComposeBackground(const Bitmap& splash_image);

@@ -59,7 +59,7 @@ void ColorTarget::Write(const Block& block, const Lanes* color) const {
 }
 
 void ColorTarget::WriteOneColor(std::span<const Block> blocks, const Lanes* color) const {
-  // To fill the table takes as long as to blend so many.
+  // Filling the table takes as long as blending that many.
   constexpr size_t kTableBlocks = 4;
   if (may_use_table_ && blocks.size() > 2 * kTableBlocks) return BlendByTable(blocks, color);
   for (const Block& block : blocks) Write(block, color);

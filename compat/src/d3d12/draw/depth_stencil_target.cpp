@@ -8,8 +8,8 @@ using namespace shader;  // NOLINT: vectors
 
 namespace {
 
-// Depth stands in the first word: as a float with the stencil in the next word, or in 24 bits below
-// the stencil.
+// Depth is in the first word: as a float with the stencil in the next word, or in 24 bits below the
+// stencil.
 constexpr uint32_t kDepthBits = 24;
 constexpr uint32_t kDepthMask = (1u << kDepthBits) - 1;
 

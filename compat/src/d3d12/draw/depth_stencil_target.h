@@ -11,7 +11,7 @@ namespace compat::d3d12 {
 
 // The depth of a primitive over a tile.
 struct DepthPlane {
-  // At a sample of each pixel of the quad, of so many.
+  // At a sample of each pixel of the quad, of that many.
   shader::Floats At(const Quad& quad, uint32_t sample, uint32_t sample_count) const;
 
   int origin_x = 0;

@@ -9,14 +9,14 @@
 
 namespace compat::d3d12 {
 
-// So many quads fill the lanes of the executor.
+// This many quads fill the lanes of the executor.
 inline constexpr int kQuadCount = shader::kLaneCount / 4;
 
 // Quads of one primitive that follow each other.
 struct QuadRun {
   const Primitive* primitive;
   Weights weights;
-  int end;  // The number of the quad behind its last.
+  int end;  // The number of the quad after its last.
 };
 
 struct InterpolationRequest {

@@ -1,4 +1,4 @@
-// See interpolation.h. Everything here stands in the instruction set's own namespace or is a plain
+// See interpolation.h. Everything here is in the instruction set's own namespace or is a plain
 // structure, so that no code for the newer processors can end up in programs of the older ones.
 #pragma once
 
@@ -184,7 +184,7 @@ class Interpolator {
     Lanes& target = request_.lanes[link.place];
     InputPlace place = PlaceOf(link.interpolation);
     if (place == kNowhere) {
-      // Perhaps it is no float, so that not a bit may change.
+      // It may not be a float, so not a bit may change.
       const uint32_t value = *reinterpret_cast<const uint32_t*>(&primitive_.provoking[link.index]);
       return ForEachOwnPart([&](int part) { Set(target, part, Broadcast(value)); });
     }

@@ -90,7 +90,7 @@ void PatchStage::RunPhase(const DrawCall& draw, const Tessellation::Phase& phase
       }
       executor_.Run(lanes, lanes);
       if (phase.makes_points) {
-        // The patches' first points stand in a row, then their second ones.
+        // The patches' first points come in a row, then their second ones.
         WriteRecords(executor_, tessellation.point_record, static_cast<int>(count),
                      points_ + (size_t{run} * patch_count_ + patch) * stride);
       }

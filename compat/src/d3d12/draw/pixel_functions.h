@@ -1,4 +1,4 @@
-// The arithmetic before and behind a pixel shader. The *_kernel.h here are compiled once for each
+// The arithmetic before and after a pixel shader. The *_kernel.h here are compiled once for each
 // instruction set, by pixel_functions_sse41.cpp and so on, with the same results bit for bit.
 #pragma once
 

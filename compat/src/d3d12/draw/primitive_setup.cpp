@@ -12,7 +12,7 @@
 namespace compat::d3d12 {
 namespace {
 
-// Primitives that reach farther from the middle of the picture than so many pixels are clipped.
+// Primitives that reach farther from the middle of the picture than this many pixels are clipped.
 // What is left fits the rasteriser's numbers.
 constexpr float kReach = 16000.0f;
 
@@ -85,7 +85,7 @@ ScreenVertex PrimitiveSetup::Project(const float* record) const {
     vertex.outside = kInvalid;
     return vertex;
   }
-  // Distances that are no numbers count as negative.
+  // Distances that are not numbers count as negative.
   const auto test = [&](uint32_t plane) {
     return static_cast<uint32_t>(!(DistanceTo(plane, record) >= 0.0f)) << plane;
   };
@@ -138,7 +138,7 @@ size_t PrimitiveSetup::Clip(const float** corners, size_t count, uint32_t planes
       const float way = inner_distance / (inner_distance - outer_distance);
       auto* created = arena_.Take<float>(stride);
       for (uint32_t j = 0; j < stride; ++j) created[j] = inner[j] + (outer[j] - inner[j]) * way;
-      // The way to an infinite corner leads to no place.
+      // The way to an infinite corner leads nowhere.
       if (!std::isfinite(created[0]) || !std::isfinite(created[1]) || !std::isfinite(created[3])) {
         return 0;
       }

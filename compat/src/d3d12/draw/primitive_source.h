@@ -10,7 +10,7 @@ namespace compat::d3d12 {
 class PrimitiveSource {
  public:
   static constexpr uint32_t kMostVertices = 4;
-  // Takes the place of an index behind the end of the index buffer.
+  // Takes the place of an index past the end of the index buffer.
   static constexpr uint32_t kNoIndex = 0;
 
   // Strips with cuts are searched for them here.

@@ -31,7 +31,7 @@ constexpr uint32_t PixelsOf(Coverage coverage) {
   const uint32_t halves = coverage | coverage >> 8;
   return (halves | halves >> 4) & 15;
 }
-// The first so many samples of these pixels.
+// The first samples of these pixels, as many as are asked for.
 constexpr Coverage WholePixels(uint32_t pixels, uint32_t samples = kSamplesPerPixel) {
   return pixels * 0x1111 & ((1u << (4 * samples)) - 1);
 }

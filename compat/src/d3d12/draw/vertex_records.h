@@ -21,7 +21,7 @@ inline void ReadRecords(std::span<const Link> links, std::span<const float* cons
 }
 
 // The first lanes' outputs become records that follow each other; `place_of` says where component i
-// of a record stands.
+// of a record is.
 template <typename PlaceOf>
 void WriteRecords(const shader::Executor& executor, const RecordLayout& layout, PlaceOf place_of,
                   int lane_count, float* records) {

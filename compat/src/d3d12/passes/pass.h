@@ -38,7 +38,7 @@ class Pass {
   uint32_t height_ = 0;
 };
 
-// What a pass is made from: the dispatch, and what stands at its shader's registers.
+// What a pass is made from: the dispatch, and what its shader's registers hold.
 class PassInput {
  public:
   PassInput(ShaderResources& resources, const ShaderStage& stage,

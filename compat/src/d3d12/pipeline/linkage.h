@@ -1,5 +1,5 @@
 // How values pass from one stage of a pipeline to the next. Between stages the values of a vertex
-// stand in a record of floats; all look-ups by name happen once, when the pipeline is made.
+// are in a record of floats; all look-ups by name happen once, when the pipeline is made.
 #pragma once
 
 #include <cstdint>

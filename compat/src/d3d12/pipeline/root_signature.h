@@ -13,7 +13,7 @@
 
 namespace compat::d3d12 {
 
-// The interface allows so many words in a signature, and so never more parameters.
+// The interface allows this many words in a signature, and so never more parameters.
 inline constexpr uint32_t kMostRootWords = 64;
 
 struct RootParameter {
@@ -22,7 +22,7 @@ struct RootParameter {
   // Of constants and single descriptors.
   uint32_t shader_register = 0;
   uint32_t space = 0;
-  // Of constants: where they stand among those of all parameters.
+  // Of constants: where they are among those of all parameters.
   uint32_t first_constant = 0;
   uint32_t constant_count = 0;
   // Of tables. Offsets are complete.
@@ -40,7 +40,7 @@ struct RegisterSource {
 
   Kind kind = Kind::kNone;
   uint8_t parameter = 0;        // Or the number of the static sampler.
-  uint32_t first_register = 0;  // What stands at the offset.
+  uint32_t first_register = 0;  // What the offset leads to.
   uint32_t offset = 0;          // Of a table, in descriptors.
 };
 

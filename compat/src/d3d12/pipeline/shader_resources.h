@@ -42,7 +42,7 @@ class ShaderResources final : public shader::Resources {
                                uint32_t register_index) override;
   const shader::Sampler* FindSampler(const shader::ResourceRange& range,
                                      uint32_t register_index) override;
-  // Null where no texture's view stands.
+  // Null where there is no texture's view.
   const TextureView* FindView(const shader::ResourceRange& range, uint32_t register_index) const;
 
  private:

@@ -10,7 +10,7 @@ using dxbc::OperandType;
 using shader::Program;
 using shader::SignatureElement;
 
-// Constants of a patch stand in its record by register and component.
+// Constants of a patch are in its record by register and component.
 uint32_t IndexOfConstant(uint32_t register_index, int component) {
   return register_index * 4 + static_cast<uint32_t>(component);
 }

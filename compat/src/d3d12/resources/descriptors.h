@@ -1,4 +1,4 @@
-// Descriptors and the heaps they stand in. The handles that the interface gives out are simply
+// Descriptors and the heaps that hold them. The handles that the interface gives out are simply
 // their addresses.
 #pragma once
 

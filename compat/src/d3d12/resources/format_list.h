@@ -1,5 +1,5 @@
-// All formats whose texels stand alone: the name, the format of the memory behind it, what its
-// numbers are, and where its components stand. One list for everything that reads or writes texels.
+// All formats whose texels stand alone: the name, the format of its memory, what its numbers are,
+// and where its components are. One list for everything that reads or writes texels.
 #pragma once
 
 #include <cstdint>
@@ -43,7 +43,7 @@ constexpr Layout Bgra(uint8_t blue, uint8_t green, uint8_t red, uint8_t alpha) {
   const Component* components = layout.components;
   return {{components[2], components[1], components[0], components[3]}, layout.size};
 }
-// Depth stands in the lower bits, stencil above it.
+// Depth is in the lower bits, stencil above it.
 constexpr Layout Depth(uint8_t bits, uint8_t size) {
   return {{{0, bits}}, size};
 }

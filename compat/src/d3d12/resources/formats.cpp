@@ -15,7 +15,7 @@ constexpr uint32_t Mask(int bits) {
   return bits >= 32 ? ~0u : (1u << bits) - 1;
 }
 
-// Texels may stand at any address.
+// Texels may be at any address.
 template <typename T>
 T Read(const uint8_t* address) {
   T value;

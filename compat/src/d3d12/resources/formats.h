@@ -10,8 +10,8 @@
 
 namespace compat::d3d12 {
 
-// Components stand as the bits of floats, or as integers. Those that a format lacks read as 0, the
-// last as 1.
+// Components are the bits of floats, or integers. Those that a format lacks read as 0, the last as
+// 1.
 using Components = uint32_t[4];
 using Decode = void (*)(const uint8_t* texel, Components components);
 using Encode = void (*)(const Components components, uint8_t* texel);

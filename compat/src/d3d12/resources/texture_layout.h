@@ -1,5 +1,5 @@
-// Where the levels and slices of a texture stand in its memory: slice by slice, each with all of
-// its levels, each of them row by row.
+// Where the levels and slices of a texture lie in its memory: slice by slice, each with all of its
+// levels, each of them row by row.
 #pragma once
 
 #include <d3d12.h>

@@ -126,7 +126,7 @@ Checksum ContainerChecksum(std::span<const uint8_t> bytes) {
     std::memcpy(block.data(), rest.data(), sizeof(block));
     Compress(state, block);
   }
-  // The length stands before the last bytes when the block has room for it, else in one of its own.
+  // The length comes before the last bytes when the block has room for it, else in one of its own.
   const size_t last_word = 15;
   const bool fits = rest.size() < 56;
   block = {};

@@ -201,13 +201,13 @@ constexpr bool HasModifiers(Operation operation) {
   return operation >= Operation::kMoveModified && operation <= Operation::kGreaterEqualModified;
 }
 
-// Operations stand in the program as this number, for 1 to 4 components.
+// Operations are in the program as this number, for 1 to 4 components.
 constexpr uint16_t OperationWord(Operation operation, int component_count = 1) {
   return static_cast<uint16_t>(static_cast<int>(operation) * 4 + component_count - 1);
 }
 inline constexpr int kOperationWordCount = static_cast<int>(Operation::kCount) * 4;
 
-// Places stand in the code as multiples of this, which leaves their lowest bits for flags.
+// Places are in the code as multiples of this, which leaves their lowest bits for flags.
 inline constexpr uint32_t kPlaceScale = 8;
 constexpr uint16_t PlaceWord(uint32_t place) {
   return static_cast<uint16_t>(place * kPlaceScale);

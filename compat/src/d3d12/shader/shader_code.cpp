@@ -119,7 +119,7 @@ constexpr auto kOpcodeTable = [] {
 
 constexpr uint32_t kMaxTemps = 4096;
 
-// The model 5.1 with its register ranges; the program type stands in the upper half.
+// The model 5.1 with its register ranges; the program type is in the upper half.
 constexpr uint32_t kShaderModel = 0x51;
 
 class Reader {

@@ -111,7 +111,7 @@ struct OpcodeInfo {
   uint8_t source_count = 0;
 };
 
-// Without a name for numbers that are no instruction here.
+// Without a name for numbers that are not an instruction here.
 const OpcodeInfo& GetOpcodeInfo(dxbc::Opcode opcode);
 
 // Instructions that do more than write to their destinations.

@@ -111,8 +111,8 @@ void UnpackBc5(const uint8_t* block, uint8_t* texels, size_t pitch) {
   UnpackValues<uint16_t, 65535>(block + 8, texels + 2, pitch, 4);
 }
 
-// Two texels that share their red and blue. The bytes of each layout: where those of the first
-// texel's red, green and blue stand, and the second one's green.
+// Two texels that share their red and blue. The bytes of each layout: where the first texel's red,
+// green and blue are, and the second one's green.
 template <int kRed, int kFirstGreen, int kBlue, int kSecondGreen>
 void UnpackPair(const uint8_t* block, uint8_t* texels, size_t) {
   const uint32_t first = Rgba(block[kRed], block[kFirstGreen], block[kBlue], 255);

@@ -1,4 +1,4 @@
-// Fetches texels as they stand in memory, whatever they mean. See texels.h.
+// Fetches texels as they are in memory, whatever they mean. See texels.h.
 #pragma once
 
 #include "d3d12/resources/memory.h"
@@ -10,7 +10,7 @@ inline namespace COMPAT_INSTRUCTION_SET {
 
 using namespace shader;  // NOLINT: vectors
 
-// Of `kSize` bytes. Those shorter than a word stand in its lowest bits, with anything above.
+// Of `kSize` bytes. Those shorter than a word are in its lowest bits, with anything above.
 template <int kSize>
 struct RawTexels {
   static constexpr int kWordCount = kSize < 4 ? 1 : kSize / 4;

@@ -1,6 +1,6 @@
-// Texels of every format as vectors of floats. See texels.h. Everything here stands in the
-// instruction set's own namespace or is a plain structure, so that no code for the newer processors
-// can end up in programs of the older ones.
+// Texels of every format as vectors of floats. See texels.h. Everything here is in the instruction
+// set's own namespace or is a plain structure, so that no code for the newer processors can end up
+// in programs of the older ones.
 #pragma once
 
 #include <dxgiformat.h>
@@ -56,7 +56,7 @@ struct Texels {
                                          : 1.0f;
   }
 
-  // A bit for each word that these components stand in.
+  // A bit for each word that holds any of these components.
   static uint32_t WordsOf(ComponentMask components) {
     uint32_t words = 0;
     for (int i = 0; i < 4; ++i) {

@@ -14,7 +14,7 @@
 
 namespace compat::d3d12 {
 
-// Texels as they stand in memory, word by word. Shorter ones stand in the first.
+// Texels as they are in memory, word by word. Shorter ones are in the first.
 using PackedTexels = shader::LaneValues;
 
 // Lanes that are not asked for may get anything. Views are of a texture.

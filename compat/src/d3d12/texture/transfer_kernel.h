@@ -60,7 +60,7 @@ inline void LoadTexels(const TextureView& view, const TextureAccess& access) {
              [&]<typename Format>(Format) { LoadTexelsAs<Format>(view, access); });
 }
 
-// All lanes, one behind the other. Texels have one or two words.
+// All lanes, one after the other. Texels have one or two words.
 template <int kSize>
 inline void WriteRow(const RawTexels<kSize>& texels, uint8_t* first) {
   if constexpr (kSize == 4) {

@@ -45,8 +45,8 @@ class Canvas {
   std::span<std::byte> memory_;
   xcb_shm_seg_t segment_ = XCB_NONE;
   // Pictures take turns in the halves of the memory: one is written while the server reads the
-  // other. With the reply to a half's receipt, a request behind its picture, the server is through
-  // with it.
+  // other. With the reply to a half's receipt, a request sent after its picture, the server is
+  // through with it.
   std::optional<xcb_get_input_focus_cookie_t> receipts_[2];
   size_t half_ = 0;
 };

@@ -227,7 +227,7 @@ std::optional<PlacementReport> NativeWindow::ReadPlacement() {
     return std::ranges::count(states, connection_.Atom(state)) != 0;
   };
   placement_.is_minimized = has("_NET_WM_STATE_HIDDEN");
-  // A fullscreen that the user has got from the window manager is the like for the program: a size
+  // A fullscreen that the user has got from the window manager is the same to the program: a size
   // that is not the window's own.
   placement_.is_maximized =
       (has(kFullWidth) && has(kFullHeight)) || (has(kFullscreen) && placement_.has_frame);

@@ -55,7 +55,7 @@ class X11Display final : public Display {
 
   // All of these with the lock held.
   NativeWindow* Find(HWND handle);
-  HWND HandleOf(xcb_window_t id) const;  // null for what is none of ours
+  HWND HandleOf(xcb_window_t id) const;  // null for what is not ours
   void SendProbe();
   void UpdateGrab();
   void OnEvent(const xcb_generic_event_t& event);
@@ -80,7 +80,7 @@ class X11Display final : public Display {
   uint16_t probe_width_ = 1;
   bool is_probing_ = false;
   bool shows_cursor_ = true;
-  // The number of the request that moves the pointer, until the server tells of a later move.
+  // The number of the request that moves the pointer, until the server reports a later move.
   std::optional<uint32_t> pointer_request_;
   MouseReport last_mouse_report_{};
   std::bitset<256> held_buttons_;  // by the server's numbers

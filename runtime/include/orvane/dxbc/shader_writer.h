@@ -616,7 +616,7 @@ class ShaderWriter {
   Expression NewVariable(const Expression& value);
   void BeginIf(const Expression& condition);
 
-  // A new temporary register as a value of so many components.
+  // A new temporary register as a value of that many components.
   Expression NewTemp(uint32_t size);
   // The value is the low components of a register that nothing else refers to.
   bool IsUnshared(const Expression& value) const;

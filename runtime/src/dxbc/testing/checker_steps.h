@@ -1,4 +1,4 @@
-// The steps of the checker, and what they tell each other. Each goes on behind a fault.
+// The steps of the checker, and what they tell each other. Each goes on after a fault.
 #pragma once
 
 #include <fmt/format.h>

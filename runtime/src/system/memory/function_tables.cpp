@@ -1,4 +1,4 @@
-// Tables in guest memory, behind the images, in which translated code finds the host function of an
+// Tables in guest memory, after the images, in which translated code finds the host function of an
 // indirect call.
 #include <orvane/core/log.h>
 #include <orvane/system/memory.h>

@@ -253,7 +253,7 @@ TEST_F(HeapTest, TellsWhatARangeAllows) {
       {__LINE__, Page(0), Page(2) - 1, PageAccess::kReadWrite},
       {__LINE__, Page(0), Page(2), PageAccess::kReadOnly},
       {__LINE__, Page(0), Page(3), PageAccess::kNoAccess},
-      {__LINE__, Page(4), Page(4), PageAccess::kNoAccess},  // nothing behind it
+      {__LINE__, Page(4), Page(4), PageAccess::kNoAccess},  // nothing after it
       {__LINE__, Page(1), Page(0), PageAccess::kNoAccess},
       {__LINE__, Page(62), Page(64) - 1, PageAccess::kReadWrite},
       {__LINE__, Page(62), Page(64), PageAccess::kNoAccess},
@@ -430,9 +430,9 @@ TEST_F(HeapStreamTest, RefusesWhatLeadsOutOfTheTable) {
       {__LINE__, good.size() - 1, kGood},
       {__LINE__, 8 + 8 + 100, kGood},
       {__LINE__, 0, kGood},
-      {__LINE__, good.size(), 0x3330000300000002},  // starts behind itself
+      {__LINE__, good.size(), 0x3330000300000002},  // starts after itself
       {__LINE__, good.size(), 0x3330000100000000},  // ends before itself
-      {__LINE__, good.size(), 0x3330004000000001},  // ends behind the table
+      {__LINE__, good.size(), 0x3330004000000001},  // ends past the table
       {__LINE__, good.size(), 0x2330000300000001},  // committed but not reserved
   };
   const uint32_t free_pages = FreePages();

@@ -97,7 +97,7 @@ bool MMIOHandler::ExceptionCallback(HostException* exception) {
   return access_violation_ && access_violation_(access_violation_context_, fault_address, is_write);
 }
 
-// Does what the faulting instruction would have done, and goes on behind it.
+// Does what the faulting instruction would have done, and goes on after it.
 bool MMIOHandler::AccessDevice(const MMIORange& range, uint32_t address, HostException* exception) {
   HostThreadContext& context = *exception->thread_context;
   MovAccess access;

@@ -242,8 +242,8 @@ TEST_F(WriteWatchTest, RewritingMuchMemoryCostsFewFaults) {
   EXPECT_GE(reports_.size(), 32u);
 }
 
-// Copies of the beginnings of physical pages, as the GPU keeps them: valid until somebody tells of
-// a write.
+// Copies of the beginnings of physical pages, as the GPU keeps them: valid until somebody reports a
+// write.
 class Mirror {
  public:
   static constexpr uint32_t kPages = Memory::kPhysicalSize / kPage;

@@ -21,7 +21,7 @@ struct BilinearConstants {
   int32_t output_offset[2];  // in pixels
   float inverse_output_size[2];
 };
-// A sample reaches two texels in each direction. Of a picture that shrinks to less than half, a
+// A sample reaches two texels in each direction. In a picture that shrinks to less than half, a
 // pixel has more than that under it, and takes the average of four samples.
 enum class PixelSamples : uint32_t { kOne, kFour, kCount };
 std::vector<uint8_t> WriteBilinearPixelShader(PaintEffect effect,

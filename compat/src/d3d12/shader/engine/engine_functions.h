@@ -65,7 +65,7 @@ inline float Log(float value) {
 // Up to here a quarter turn times its number is exact; beyond it the library takes over.
 constexpr float kMaxAngle = 1048576.0f;
 
-// The sine of the angle plus so many quarter turns.
+// The sine of the angle plus that many quarter turns.
 inline float Turn(float value, uint64_t quarters) {
   constexpr double kSine[] = {1.0,
                               -0.16666666666666667,

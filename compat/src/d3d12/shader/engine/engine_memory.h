@@ -1,5 +1,5 @@
 // Loads and moves of whole vectors. Everything else about memory is the same for all processors and
-// stands in memory_operations.cpp, as do the rarer kinds of loads.
+// is in memory_operations.cpp, as do the rarer kinds of loads.
 #pragma once
 
 #include "engine.h"
@@ -38,14 +38,14 @@ inline const uint16_t* Call(COMPAT_SHADER_HANDLER) {
   COMPAT_SHADER_NEXT(code + code[1]);
 }
 
-// The word `component` after the one with each number; 0 behind the last of `count`.
+// The word `component` after the one with each number; 0 past the last of `count`.
 inline Words LoadWords(const uint8_t* words, uint32_t count, Words numbers, uint32_t component) {
   if (count == 0) return Words{};
   numbers += component;
   return Gather(words, numbers, (Words)(MinUnsigned(numbers, Broadcast(count - 1)) == numbers));
 }
 
-// The numbers are read first: they may stand in one of the targets.
+// The numbers are read first: they may be in one of the targets.
 template <bool kAllLanes, typename Numbers>
 inline void LoadAll(std::byte* file, LaneMask lanes, const uint8_t* words, uint32_t count,
                     const Transfers& transfers, Numbers numbers) {

@@ -1,4 +1,4 @@
-// Spares results the way through a register that only the next instruction reads.
+// Saves results the trip through a register that only the next instruction reads.
 #pragma once
 
 #include "d3d12/shader/shader_code.h"

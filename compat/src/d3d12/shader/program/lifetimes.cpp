@@ -164,7 +164,7 @@ void Lifetimes::Join(const Set& other) {
   for (size_t i = 0; i < live_.size(); ++i) live_[i] |= other[i];
 }
 
-// Backwards: from what is live behind the instruction to what is live before it.
+// Backwards: from what is live after the instruction to what is live before it.
 void Lifetimes::WalkFlow(uint32_t index) {
   Flow& flow = flows_[index];
   Flow& start = flows_[flow.start];

@@ -22,7 +22,7 @@ class Lifetimes {
   }
 
   // Whether a value is needed on the way that leads over an instruction of the control flow: into a
-  // block, out of a branch or, for a jump, to its target. Behind a return only the other pixels of
+  // block, out of a branch or, for a jump, to its target. After a return only the other pixels of
   // the quad may need it.
   bool IsNeeded(uint32_t flow_instruction, uint32_t component) const;
 
@@ -38,7 +38,7 @@ class Lifetimes {
     uint32_t otherwise = 0;  // The else of an if.
     bool has_default = false;
     Set needed;
-    Set after;  // What is live behind an end, at the start of a loop's body, an else or a switch.
+    Set after;  // What is live after an end, at the start of a loop's body, an else or a switch.
   };
 
   void FindObserved();

@@ -1,8 +1,8 @@
 // A shader decoded for the executor: immutable, so that pipelines and threads share it.
 //
-// All values of an execution stand in one row, the lane file; each place in it holds one component
-// of a register for all lanes. Immediates and the constants that the shader names directly have
-// places of their own, filled in when the program is bound. So an operand is always just a place.
+// All values of an execution are in one row, the lane file; each place in it holds one component of
+// a register for all lanes. Immediates and the constants that the shader names directly have places
+// of their own, filled in when the program is bound. So an operand is always just a place.
 #pragma once
 
 #include "d3d12/shader/container.h"
@@ -58,8 +58,8 @@ struct Program {
     uint32_t FindLabel(uint32_t value) const;
   };
 
-  // Where a component stands, or 0 when the program does not declare it. Inputs of geometry and
-  // domain shaders exist for each vertex.
+  // Where a component is, or 0 when the program does not declare it. Inputs of geometry and domain
+  // shaders exist for each vertex.
   Place FindInput(dxbc::OperandType type, uint32_t register_index, int component,
                   uint32_t vertex = 0) const;
   Place FindOutput(dxbc::OperandType type, uint32_t register_index, int component) const;

@@ -21,7 +21,7 @@ class ProgramBuilder {
   bool Build();
 
  private:
-  // Values that only live within one instruction stand in the first places.
+  // Values that only live within one instruction are in the first places.
   static constexpr uint32_t kScratchCount = 64;
 
   // One per component of an instruction, ready for the code.
@@ -140,7 +140,7 @@ class ProgramBuilder {
   void BuildProduct(const Instruction& multiply);
   bool TakeGuard(Instruction& multiply);
   bool TakeSum(Instruction& multiply);
-  // The next instruction behind that index with any effect, or null; the index moves on to it.
+  // The next instruction after that index with any effect, or null; the index moves on to it.
   const Instruction* Following(uint32_t& index) const;
   bool BuildLimit(const Instruction& instruction);
   bool BuildDifference(const Instruction& instruction);
@@ -185,8 +185,8 @@ class ProgramBuilder {
   std::unordered_map<uint64_t, uint16_t> constant_places_;
   uint32_t scratch_used_ = 0;
 
-  // The uniform value that a register holds for all lanes of the current path, in place of what
-  // stands in the register itself; by place, 0 for none.
+  // The uniform value that a register holds for all lanes of the current path, in place of what the
+  // register itself holds; by place, 0 for none.
   std::vector<uint16_t> uniform_of_;
   std::vector<uint16_t> held_uniforms_;  // Temporaries that have one, and some that had.
   std::vector<bool> is_uniform_;

@@ -1,4 +1,4 @@
-// Constant buffers, one memory behind every buffer view, and one texture, for the executor's tests.
+// Constant buffers, one memory for every buffer view, and one texture, for the executor's tests.
 #pragma once
 
 #include "d3d12/shader/resources.h"

@@ -203,7 +203,7 @@ std::vector<uint8_t> TestShader::Container() const {
   std::vector<uint32_t> code = {static_cast<uint32_t>(type_) << 16 | 0x51,
                                 static_cast<uint32_t>(code_.size()) + 2};
   code.insert(code.end(), code_.begin(), code_.end());
-  // The code comes first, so that tests of damage know where it stands.
+  // The code comes first, so that tests of damage know where it is.
   const std::pair<uint32_t, std::vector<uint32_t>> chunks[] = {
       {dxbc::FourCc('S', 'H', 'E', 'X'), code},
       {dxbc::FourCc('I', 'S', 'G', 'N'), WriteSignature(signatures_[0])},

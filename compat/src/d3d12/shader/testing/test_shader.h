@@ -108,7 +108,7 @@ class TestShader {
   TestShader& Add(Opcode opcode, std::vector<TestOperand> operands = {}) {
     return Add({opcode, std::move(operands)});
   }
-  // Words as they stand in the code.
+  // Words as they are in the code.
   TestShader& AddWords(const std::vector<uint32_t>& words);
 
   const std::vector<TestInstruction>& instructions() const { return instructions_; }

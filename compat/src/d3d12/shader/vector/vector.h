@@ -2,8 +2,8 @@
 // sixteen values with AVX-512, eight with AVX2, four with SSE4.1. All give the same results, bit
 // for bit. The lanes of a shader are worked on in parts of that width.
 //
-// Everything here stands in a namespace of the instruction set's own. Without it the linker could
-// hand code for the newer processor to the older one.
+// Everything here is in a namespace of the instruction set's own. Without it the linker could hand
+// code for the newer processor to the older one.
 #pragma once
 
 #include <immintrin.h>

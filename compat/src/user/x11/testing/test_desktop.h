@@ -62,7 +62,7 @@ class TestDesktop {
   void AwaitWindowManager() const;
   void EndWindowManager();
 
-  // A window that shows and whose title begins so, or 0.
+  // A window that shows and whose title begins with that, or 0.
   WindowId FindWindow(std::string_view title) const;
   // Awaits it, and that it or a window inside it has the focus.
   WindowId AwaitWindow(std::string_view title) const;

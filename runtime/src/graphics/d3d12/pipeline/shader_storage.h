@@ -67,7 +67,7 @@ class ShaderStorage {
   // False for a shader that the file has. Else it counts as being there from now on.
   bool Claim(Shader& shader) const;
   void StorageWriteThread();
-  // Leaves what there is no room for.
+  // Leaves out what there is no room for.
   void Write(Additions& additions) const;
 
   std::filesystem::path folder_;

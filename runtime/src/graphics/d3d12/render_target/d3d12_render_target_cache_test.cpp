@@ -162,7 +162,7 @@ TEST_P(PathTest, DestinationsDoNotWrapAroundIntoMemory) {
   EdramRig gpu(Options());
   const testing::CapturedLog log(log::gpu_category(), LogLevel::kError);
   const uint32_t victim = gpu.arena().Allocate(1 << 20, 4096);
-  // What is written to either lies exactly 4 GiB behind it.
+  // What is written to either lies exactly 4 GiB after it.
   constexpr TextureFormat kFormat = TextureFormat::k_32_32_32_32_FLOAT;
   const cmd::Texture tall = {
       .width = 8192, .height = 8192, .format = kFormat, .address = victim - 8000u * 8192 * 16};

@@ -89,7 +89,7 @@ class RandomStream {
     story_ += "time passes\n";
   }
 
-  // Depth and two colors, behind each other in any order.
+  // Depth and two colors, after each other in any order.
   void ChooseTargets() {
     surface_ = {dice_.OneOf(std::array{80u, 104u, 160u}),
                 layout_.value_or(MsaaSamples{dice_.Below(3)})};

@@ -81,7 +81,7 @@ class ResolveCopiesTest : public ::testing::TestWithParam<BackendOptions> {
         gpu_.registers(), gpu_.memory(), gpu_.processor().trace_writer(), {});
     shaders_.insert(info.GetCopyShader().shader);
 
-    // The model throws when it writes outside of the extent. What lies before and behind it is
+    // The model throws when it writes outside of the extent. What lies before and after it is
     // compared when later extents reach it, and at the end.
     ASSERT_LE(info.copy_dest_extent_start + info.copy_dest_extent_length, address_ + kRoom);
     const uint32_t scale = GetParam().scale_x * GetParam().scale_y;
@@ -95,7 +95,7 @@ class ResolveCopiesTest : public ::testing::TestWithParam<BackendOptions> {
     ASSERT_EQ(at, found.bytes.size()) << int{found.bytes[at]} << " for " << int{extent.bytes[at]};
   }
 
-  // Extents of 3D textures end somewhat behind the last texel.
+  // Extents of 3D textures end somewhat past the last texel.
   static constexpr uint32_t kRoom = 5 << 20;
 
   EdramRig gpu_{GetParam()};

@@ -122,7 +122,7 @@ TEST_F(D3D12TextureCacheTest, TheLargestScaleCanHaveAllItsMemory) {
   ASSERT_TRUE(cache.EnsureScaledResolveMemoryCommitted(0, kMemoryEnd));
   EXPECT_EQ(cache.scaled_resolve_heap_count(), 1568);
 
-  // Each window writes across its middle, and the next one reads what lies behind that.
+  // Each window writes across its middle, and the next one reads what lies past that.
   for (uint32_t window = 0; window < kWindows; ++window) {
     const auto behind = static_cast<uint32_t>((window + 1) * kGiB / kArea + 1);
     ASSERT_TRUE(cache.SelectScaledResolveWindow(behind - kLength, 2 * kLength));

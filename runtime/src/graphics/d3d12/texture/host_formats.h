@@ -18,7 +18,7 @@ struct HostFormatInfo {
   LoadShader load_shader = LoadShader::kUnknown;
   DXGI_FORMAT signed_format = DXGI_FORMAT_UNKNOWN;
   LoadShader signed_load_shader = LoadShader::kUnknown;  // When the signed view needs other data.
-  // The resource keeps the guest's blocks. Sizes that are no multiple of them need what follows.
+  // The resource keeps the guest's blocks. Sizes that are not a multiple of them need what follows.
   bool block_aligned = false;
   DXGI_FORMAT decompressed_format = DXGI_FORMAT_UNKNOWN;
   LoadShader decompress_load_shader = LoadShader::kUnknown;

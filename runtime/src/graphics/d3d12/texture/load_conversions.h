@@ -28,7 +28,7 @@ Conversion ConvertDepth24, ConvertDepth24Float;
 Conversion DecompressDxt1, DecompressDxt23, DecompressDxt45, DecompressDxn, DecompressDxt5a;
 Conversion DecodeDxt3a, DecodeDxt3aAs1111, DecodeCtx1;
 
-// A field of so many bits, repeated from the top until it fills `to_bits`, at most twice as many.
+// A field of that many bits, repeated from the top until it fills `to_bits`, at most twice as many.
 inline dxbc::UInt Widen(const dxbc::UInt& field, uint32_t bits, uint32_t to_bits) {
   return (field << (to_bits - bits)) | (field >> (2 * bits - to_bits));
 }

@@ -45,8 +45,8 @@ class ScaledCopyShader {
     return Mad(Mad(column, scale_.y(), row), element_size_, element_ * (scale_.x() * scale_.y()));
   }
 
-  // A word, from pixels or parts of one. The function says where the part comes from that begins at
-  // this byte of the word.
+  // A word, from pixels or parts of one. The function says where the part that begins at this byte
+  // of the word comes from.
   template <typename Locate>
   UInt Gather(Locate locate) {
     const UInt part_size = Min(pixel_size_, UInt(4));

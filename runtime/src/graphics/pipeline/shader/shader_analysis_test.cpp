@@ -207,7 +207,7 @@ TEST(ShaderAnalysis, ControlFlowEndsWhereCodeBegins) {
     EXPECT_EQ(shader.ucode_disassembly().empty(), test.slots == 0);
   }
 
-  // Nothing is read behind the last whole slot.
+  // Nothing is read past the last whole slot.
   std::vector<uint32_t> words = Program({ExecEnd({Move(R(0), R(1)), Move(R(40), R(1))})});
   words.pop_back();
   words.shrink_to_fit();

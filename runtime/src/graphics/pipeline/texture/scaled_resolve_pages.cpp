@@ -30,7 +30,7 @@ BitRun Finer(BitRun run, uint32_t unit) {
   return {run.first * unit, run.count * unit};
 }
 
-// The pages of a group, without those before `pages` in their first group and behind in their last.
+// The pages of a group, without those before `pages` in their first group and after in their last.
 BitRun PagesOfGroup(uint32_t group, BitRun pages) {
   const BitRun whole = Finer({group, 1}, kGroupPages);
   const uint32_t last = pages.end() - 1;

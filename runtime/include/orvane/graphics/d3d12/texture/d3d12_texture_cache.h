@@ -152,7 +152,7 @@ class D3D12TextureCache final : public TextureCache {
     std::optional<uint32_t> unsigned_view;
     std::optional<uint32_t> signed_view;
   };
-  // What a frame has asked of a format in vain.
+  // What a frame needed of a format and the host lacks.
   struct UnsupportedUse {
     bool resource = false;
     bool unsigned_view = false;

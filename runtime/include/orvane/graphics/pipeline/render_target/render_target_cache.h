@@ -143,7 +143,7 @@ class RenderTargetCache {
 
   // Nobody owns anything.
   void InitializeEdramOwnership() { ownership_.Reset(); }
-  // With pixel shader interlock: what was drawn so far is in nobody's way any more.
+  // With pixel shader interlock: no draw has to wait any more for what was drawn so far.
   void ResetOwnershipAfterEdramBarrier() { ownership_.Reset(); }
   // Destroys all render targets.
   void Shutdown();

@@ -175,7 +175,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void UpdateExecConditionals(ExecKind kind, uint32_t bool_constant_index, bool condition);
   void CloseExecConditionals();
   void JumpToLabel(uint32_t cf_index);
-  Src LoadBoolConstants(uint32_t index);  // The 32 of them that it is among.
+  Src LoadBoolConstants(uint32_t index);  // The group of 32 that it belongs to.
   Src LoadLoopConstant(uint32_t index);
   // For the source map: first the text of the instruction, then, where its code begins, a comment.
   template <typename Record>
@@ -208,7 +208,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void UnpackVertex(const VertexFetchRecord& record, uint32_t used_components);
   // A word of the fetch constants: two for each vertex buffer, six for each texture.
   Src LoadFetchConstant(uint32_t word);
-  // Of all the registers the same components, in place. The mode is one of the first four.
+  // The same components of all the registers, in place. The mode is one of the first four.
   void SwapBytes(const Src& mode, std::span<const uint32_t> temps, uint32_t components,
                  uint32_t scratch_temp);
 

@@ -37,7 +37,7 @@ constexpr bool IsFloat24(DepthStencilMode mode) {
   return mode == DepthStencilMode::kFloat24Truncating || mode == DepthStencilMode::kFloat24Rounding;
 }
 
-// Interpolators in the mask lie in registers one behind the other.
+// Interpolators in the mask lie in registers one after the other.
 constexpr uint32_t GetInterpolatorRegister(uint32_t interpolator_mask, uint32_t interpolator) {
   return static_cast<uint32_t>(std::popcount(interpolator_mask & ((1u << interpolator) - 1)));
 }

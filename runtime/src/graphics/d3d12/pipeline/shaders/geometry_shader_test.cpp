@@ -173,7 +173,7 @@ void SetVertex(compat::ShaderRunner& runner, GeometryShaderKey key, int lane, ui
   runner.SetInput(lane, "TEXCOORD", 1, std::bit_cast<Register>(vertex.value), index);
   runner.SetInput(lane, "SV_Position", 0, std::bit_cast<Register>(vertex.position), index);
   runner.SetInput(lane, "BRPSIZE", 0, {std::bit_cast<uint32_t>(vertex.size)}, index);
-  // Behind two interpolators and the position.
+  // After two interpolators and the position.
   for (uint32_t i = 0; i < uint32_t{key.user_clip_plane_count} + key.has_vertex_kill_distance;
        ++i) {
     *runner.Input(::dxbc::OperandType::kInput, 3 + i / 4, i % 4, lane, index) =

@@ -55,7 +55,7 @@ class TessellationShadersTest : public ::testing::Test, protected CacheFixture {
     int drawn_pixels = 0;
   };
 
-  // Marks the vertices of the triangles in a grid, and keeps the interpolator behind it.
+  // Marks the vertices of the triangles in a grid, and keeps the interpolator after it.
   static std::vector<uint8_t> WriteRecorder() {
     using namespace dxbc;
     ShaderWriter shader(ProgramType::kGeometry);

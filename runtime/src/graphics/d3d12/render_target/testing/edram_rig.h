@@ -23,7 +23,7 @@ class EdramRig : public TestBackend {
 
   // A stream that draws in pixels with DrawBox.
   cmd::Stream NewDrawing();
-  // As a draw to the first so many rows would, but without one.
+  // As a draw to that many rows from the top would, but without one.
   bool Claim(const ModelTarget& target, DepthRenderTargetFormat depth_format, int32_t rows);
   // The cache's part of a draw with the present registers. On the GPU's thread.
   bool Update(uint32_t depth_control, uint32_t color_mask);

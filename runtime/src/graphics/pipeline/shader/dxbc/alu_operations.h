@@ -25,7 +25,7 @@ inline void EmitComparison(dxbc::Assembler& a, Comparison comparison, const dxbc
 }
 
 // To the guest a product is +0 when a factor is 0, whatever the other one is: infinities and what
-// is no number included. `is_zero` is neither the product nor a factor.
+// is not a number included. `is_zero` is neither the product nor a factor.
 inline void EmitZeroTest(dxbc::Assembler& a, dxbc::Scalar is_zero, const dxbc::Src& factor0,
                          const dxbc::Src& factor1) {
   a.OpMin(is_zero, factor0.Abs(), factor1.Abs());

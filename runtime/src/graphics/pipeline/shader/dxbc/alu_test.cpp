@@ -23,7 +23,7 @@ using ::testing::ElementsAreArray;
 using V = AluVectorOpcode;
 using S = AluScalarOpcode;
 
-// Behind the guest's r0 to r2 come its position and point outputs, the vector result in r5, in r6
+// After the guest's r0 to r2 come its position and point outputs, the vector result in r5, in r6
 // the scalar result, the program counter, the predicate and the address register, the loop index in
 // r7 and scratch space from r11 up.
 std::vector<std::string> GetCode(const Instruction& instruction) {

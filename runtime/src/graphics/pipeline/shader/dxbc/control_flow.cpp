@@ -14,7 +14,7 @@ using dxbc::When;
 
 namespace {
 
-// Behind the bool constants.
+// After the bool constants.
 constexpr uint32_t kFirstLoopVector = 2;
 
 // No block has this number.
@@ -191,7 +191,7 @@ void DxbcShaderTranslator::ProcessLoopEndInstruction(const LoopEndRecord& record
   a.OpEndIf();
 }
 
-// Subroutines. No known shader needs them. The program goes on behind the call, and a return that
+// Subroutines. No known shader needs them. The program goes on after the call, and a return that
 // belongs to no call does nothing.
 
 void DxbcShaderTranslator::ProcessCallInstruction(const CallRecord&) {

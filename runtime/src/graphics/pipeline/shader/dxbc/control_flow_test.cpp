@@ -57,7 +57,7 @@ TEST(ShaderControlFlow, Programs) {
         Label("end 2"), LoopEnd(kThrice, "1"), Label("end 1"), LoopEnd(kTwice, "0"), Label("end 0"),
         ExecEnd({Export()})},
        [](float) { return 2 * 3 * 4 * 5; }},
-      // The outer index comes back behind the inner loop.
+      // The outer index comes back after the inner loop.
       {__LINE__,
        {LoopStart(kThrice, "end"), Label("outer"), LoopStart(kDownFrom10, "behind"), Label("inner"),
         Exec({Add(C(0).aL())}), LoopEnd(kDownFrom10, "inner"), Label("behind"),

@@ -557,7 +557,7 @@ TEST(TextureFetch, ScaledResolution) {
   }
 }
 
-// What a vertex shader cannot do gives 0, and is no reason to draw nothing at all.
+// What a vertex shader cannot do gives 0, and does not keep the draw from happening.
 TEST(TextureFetch, Errors) {
   const struct {
     int line;

@@ -112,7 +112,7 @@ TEST_F(VertexFetchTest, Formats) {
         // A mini fetch is of the buffer that the full one before it went to.
         const bool is_mini = i && Below(3) == 0;
         if (!is_mini) stride = options.stride;
-        if (!stride) options.offset = std::abs(options.offset);  // Nothing is in front of it.
+        if (!stride) options.offset = std::abs(options.offset);  // Nothing comes before it.
         block.push_back(
             is_mini ? MiniVertexFetch(R(i + 1, RandomDestination()), Below(4), options)
                     : VertexFetch(R(i + 1, RandomDestination()), source, 40 + Below(4), options));

@@ -168,7 +168,7 @@ TEST(ShaderFrame, PointSizeAndVertexKill) {
     cull.Run();
     EXPECT_EQ(nan.Output(1, 0)[0], test.expected_size);
     EXPECT_EQ(std::isnan(nan.Position(0)[3]), test.is_killed);
-    // Behind the six distances of the planes.
+    // After the six distances of the planes.
     EXPECT_EQ(cull.Output(2, 0)[2], test.is_killed ? -1.0f : 0.0f);
     EXPECT_FALSE(std::isnan(cull.Position(0)[3]));
   }

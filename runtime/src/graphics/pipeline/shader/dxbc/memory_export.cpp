@@ -1,6 +1,6 @@
 // Shaders write memory through streams. One is a constant that the shader completes with the index
 // of an element: its four words are floats whose exponents, always the same, mark them as sound.
-//   x  the address in words, behind 01
+//   x  the address in words, after the bits 01
 //   y  the index of the first element
 //   z  format (8-13), whether it is signed (16), integers (17), has red and blue exchanged (19);
 //      the byte order (0-2)
@@ -82,7 +82,7 @@ Src Lowest(const std::array<uint32_t, 4>& widths) {
   return Src::L(values[0], values[1], values[2], values[3]);
 }
 
-// Puts the components one behind the other, into the first word or the first two.
+// Puts the components one after the other, into the first word or the first two.
 void Pack(dxbc::Assembler& a, std::span<const uint32_t> elements,
           const std::array<uint32_t, 4>& widths) {
   if (widths == std::array<uint32_t, 4>{16, 16, 16, 16}) {

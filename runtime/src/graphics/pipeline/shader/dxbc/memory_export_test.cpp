@@ -127,7 +127,7 @@ void ExportElement(std::vector<uint8_t>& memory, const Stream& stream, uint32_t 
   }
 }
 
-// Every lane exports five elements, one behind the other, and then a single one to another stream.
+// Every lane exports five elements, one after the other, and then a single one to another stream.
 // The fourth of the five is missing in the lower half of the lanes.
 constexpr uint32_t kElementCount = 5;
 constexpr uint32_t kStream = 0, kStep = 1, kOtherStream = 2, kOtherStep = 3, kHalfOfLanes = 4;
@@ -177,7 +177,7 @@ class MemoryExportTest : public ::testing::Test {
     return Below(2) ? fraction : fraction * static_cast<float>(1 << Below(18));
   }
 
-  // What is in memory behind the run, and what should be.
+  // What is in memory after the run, and what should be.
   void Run(const Stream& stream, Format::Type type) {
     const Stream other = {.address = 0x300, .first = 2, .count = 100, .format = 38};
     runner_.floats[kStream] = stream.ToConstant();
@@ -241,7 +241,7 @@ TEST_F(MemoryExportTest, NothingIsWritten) {
     runner_.Run();
     EXPECT_THAT(words, testing::Each(0x12345678));
   };
-  // To a plain number, to what is no format for it.
+  // To a plain number, to what is not a format for it.
   expect_unchanged({1.0f, 2.0f, 3.0f, 4.0f});
   Value marker_lost = stream.ToConstant();
   marker_lost[3] = 100.0f;

@@ -14,7 +14,7 @@ using dxbc::When;
 
 namespace {
 
-// Shaders get only the constants that they use, one behind the other.
+// Shaders get only the constants that they use, one after the other.
 uint32_t GetPackedIndex(const ConstantUsage& constants, uint32_t index) {
   uint32_t before = 0;
   for (uint32_t i = 0; i < index / 64; ++i) {

@@ -32,7 +32,7 @@ void DxbcShaderTranslator::StartTranslation() {
   }
   if (is_depth_only_pixel_shader_) return;
 
-  // The guest jumps where it likes, so its program is a loop around blocks, one behind each label.
+  // The guest jumps where it likes, so its program is a loop around blocks, one after each label.
   // The first block is open from here on.
   code_assembler_.OpLoop();
   if (UseSwitchForControlFlow()) {

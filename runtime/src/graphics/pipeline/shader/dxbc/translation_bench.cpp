@@ -98,7 +98,7 @@ void VertexShader(benchmark::State& state, Step step) {
 BENCHMARK_CAPTURE(VertexShader, translate, Step::kTranslate);
 BENCHMARK_CAPTURE(VertexShader, decode, Step::kDecode);
 
-// With what it takes to write so many colors and depth into the embedded framebuffer.
+// With what it takes to write that many colors and depth into the embedded framebuffer.
 void InterlockPixelShader(benchmark::State& state, Step step) {
   const auto color_count = static_cast<uint32_t>(state.range(0));
   std::vector<Instruction> block;

@@ -109,7 +109,7 @@ std::vector<ControlFlow> VertexFormats() {
 }
 
 std::vector<ControlFlow> MemoryExports() {
-  // Constant i is the stream of format i, and the one behind all of them the step.
+  // Constant i is the stream of format i, and the one after all of them the step.
   constexpr uint32_t kCount = 6;
   std::vector<ControlFlow> program;
   for (uint32_t i = 0; i < kCount; ++i) {

@@ -13,7 +13,7 @@ namespace orvane::graphics {
 
 namespace {
 
-// The host's descriptors of a bindless shader lie behind other things.
+// The host's descriptors of a bindless shader come after other things.
 constexpr uint32_t kHeapStart = 1000;
 constexpr uint32_t kDescriptorCount = 512;
 

@@ -106,7 +106,7 @@ class PixelShaderRunner : public GuestShaderRunner {
   uint32_t Coverage(uint32_t lane) const;
   float Depth(uint32_t lane, dxbc::OperandType output = dxbc::OperandType::kOutputDepth) const;
 
-  // The input behind the interpolators. The next one has the face and, in y, the sample.
+  // The input after the interpolators. The next one has the face and, in y, the sample.
   uint32_t position_input() const { return position_input_; }
 
  private:

@@ -133,7 +133,7 @@ float Decode(Encoding encoding, uint32_t width, uint32_t code) {
   return 0.0f;
 }
 
-// As the host has them: what is no number loses, and of the zeros the positive one is greater.
+// As the host has them: what is not a number loses, and of the zeros the positive one is greater.
 float Max(float a, float b) {
   if (a == b) return std::signbit(a) ? b : a;
   return std::fmax(a, b);

@@ -206,7 +206,7 @@ void DxbcShaderTranslator::EmitPsiPackColor(uint32_t rt_index, uint32_t color_te
   Assembler& a = code_assembler_;
   const auto color = [&](uint32_t component) { return Scalar(color_temp, component); };
 
-  // Adds a component to the packed color as a number of so many bits that stands for 0..1.
+  // Adds a component to the packed color as a number of that many bits that stands for 0..1.
   const auto pack_unorm = [&](Scalar value, uint32_t bits, uint32_t offset) {
     a.OpMad(temp1, value, Src::L(static_cast<float>((1u << bits) - 1)), Src::L(0.5f));
     if (!offset) {

@@ -76,7 +76,7 @@ void DxbcShaderTranslator::EmitAlphaTest() {
   a.OpINe(test, passes, Src::L(kPassAlways));
   a.OpIf(When::kNonZero, test);
 
-  // Not equal is a test of its own: it holds for what is no number.
+  // Not equal is a test of its own: it holds for what is not a number.
   a.OpIEq(test, passes, Src::L(kPassIfLess | kPassIfGreater));
   a.OpIf(When::kNonZero, test);
   if (is_fuzzy) {
