@@ -24,7 +24,6 @@ using ::testing::Not;
 
 TEST(Sample, ShowsEverythingAndEnds) {
   ProgramCopy program(VEYRA_PROGRAM);
-  const std::string place = program.path().string();
   for (int round = 0; round < orvane::testing::Rounds(2, 200); ++round) {
     SCOPED_TRACE(round);
     std::filesystem::remove(program / "sample.png");
@@ -34,7 +33,7 @@ TEST(Sample, ShowsEverythingAndEnds) {
     EXPECT_THAT(log, HasSubstr("9 of 9 draws exported their angles"));
     EXPECT_THAT(log, Not(HasSubstr("[error]")));
     ASSERT_EQ(FindFault(LoadPicture(program / "sample.png")), "");
-    EXPECT_THAT(program.Output(), HasSubstr(place + "/sample.png\n"));
+    EXPECT_THAT(program.Output(), HasSubstr((program.path() / "sample.png").string() + "\n"));
   }
 }
 
