@@ -174,16 +174,21 @@ class Reader {
   }
 
   void ReadCustomData(uint32_t token) {
-    constexpr uint32_t kImmediateConstantBuffer = 3;
+    using Class = dxbc::CustomDataClass;
     const size_t rest = tokens_.size() - position_;
     const uint32_t length = rest < 2 ? 0 : tokens_[position_ + 1];
     if (length < 2 || length > rest) {
       Fail("custom data without a sound length");
       return;
     }
-    if (token >> dxbc::kControlShift == kImmediateConstantBuffer) {
-      const auto words = tokens_.subspan(position_ + 2, length - 2);
+    const auto words = tokens_.subspan(position_ + 2, length - 2);
+    const auto data_class = static_cast<Class>(token >> dxbc::kControlShift);
+    if (data_class == Class::kImmediateConstantBuffer) {
       code_->immediate_constants.assign(words.begin(), words.end());
+    } else if (data_class == Class::kComment) {
+      const std::string_view text(reinterpret_cast<const char*>(words.data()), words.size_bytes());
+      code_->comments.push_back(
+          {code_->instructions.size(), std::string(text.substr(0, text.find('\0')))});
     }
     position_ += length;
   }

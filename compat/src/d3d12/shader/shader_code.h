@@ -75,6 +75,12 @@ struct IndexableTemp {
   uint32_t component_count = 0;
 };
 
+// Text for readers of a listing, such as the console's instruction that the next ones stand for.
+struct Comment {
+  size_t next_instruction = 0;
+  std::string text;
+};
+
 struct ShaderCode {
   dxbc::ProgramType type{};
   uint32_t temp_count = 0;
@@ -91,6 +97,7 @@ struct ShaderCode {
   uint32_t control_point_count = 0;
   dxbc::TessDomain domain{};
   std::vector<Instruction> instructions;
+  std::vector<Comment> comments;
 
   // Hull shaders are shaders in a row over the same patch: one for its control points, which they
   // may leave out, then those for its constants. Each has declarations of its own.

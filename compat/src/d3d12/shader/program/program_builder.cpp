@@ -74,6 +74,7 @@ bool ProgramBuilder::Build() {
   Word(OperationWord(Operation::kEnd));
   program_.uniform_code.push_back(OperationWord(Operation::kEnd));
   source_.instructions = {};
+  source_.comments = {};
   source_.phases = {};
   program_.declarations = std::move(source_);
   program_.code.shrink_to_fit();

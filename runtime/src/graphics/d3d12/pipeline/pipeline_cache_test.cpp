@@ -169,6 +169,7 @@ TEST_F(PipelineCacheTest, ShadersAreDumpedAndDisassembledOnRequest) {
   cvar::SetFlagByName("dump_shaders", folder.path().string());
   cvar::SetFlagByName("d3d12_dxbc_disasm", "true");
   cvar::SetFlagByName("d3d12_dxbc_disasm_dxilconv", "true");
+  cvar::SetFlagByName("dxbc_source_map", "true");
   host.disassemble = reinterpret_cast<pD3DDisassemble>(
       GetProcAddress(LoadLibraryW(u"D3DCompiler_47.dll"), "D3DDisassemble"));
   StartCache();
@@ -177,6 +178,7 @@ TEST_F(PipelineCacheTest, ShadersAreDumpedAndDisassembledOnRequest) {
   const PipelineRequest request = Request(TestVertexShader(), TestPixelShader());
   cache->ConfigurePipeline(request);
   EXPECT_THAT(request.pixel->host_disassembly(), HasSubstr("ret"));
+  EXPECT_THAT(request.pixel->host_disassembly(), HasSubstr("// alloc colors"));
   std::vector<std::string> names;
   for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
     names.push_back(file.path().filename());
