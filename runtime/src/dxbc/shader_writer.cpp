@@ -1,6 +1,7 @@
 #include <orvane/dxbc/shader_writer.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "shader_writer_support.h"
 
@@ -43,17 +44,13 @@ OperandType SpecialOutput(std::string_view name) {
          : name == "SV_DepthLessEqual" ? OperandType::kOutputDepthLessEqual
          : name == "SV_Coverage"       ? OperandType::kOutputCoverageMask
          : name == "SV_StencilRef"     ? OperandType::kOutputStencilRef
-                                       : OperandType::kOutput;
+                                       : OperandType::kNull;
 }
 
-TypeDescription DescribeType(ComponentType type, uint32_t size, uint32_t elements) {
-  static constexpr std::string_view kNames[3][4] = {{"dword", "uint2", "uint3", "uint4"},
-                                                    {"int", "int2", "int3", "int4"},
-                                                    {"float", "float2", "float3", "float4"}};
-  const uint32_t row = type == ComponentType::kUInt32 ? 0 : type == ComponentType::kSInt32 ? 1 : 2;
-  constexpr VariableType kTypes[] = {VariableType::kUInt, VariableType::kInt, VariableType::kFloat};
-  return {kNames[row][size - 1], size == 1 ? VariableClass::kScalar : VariableClass::kVector,
-          kTypes[row], static_cast<uint16_t>(size), static_cast<uint16_t>(elements)};
+VariableType VariableTypeOf(ComponentType type) {
+  return type == ComponentType::kUInt32   ? VariableType::kUInt
+         : type == ComponentType::kSInt32 ? VariableType::kInt
+                                          : VariableType::kFloat;
 }
 
 uint32_t CoordinateCount(ResourceDimension dimension) {
@@ -75,7 +72,8 @@ uint32_t CoordinateCount(ResourceDimension dimension) {
 
 }  // namespace
 
-ShaderWriter::ShaderWriter(ProgramType type) : type_(type), assembler_(code_, statistics_) {
+ShaderWriter::ShaderWriter(ProgramType type)
+    : interface_{.type = type}, assembler_(code_, statistics_) {
   Require(type != ProgramType::kHull && type != ProgramType::kDomain,
           "Shaders of patches are written with the assembler.");
 }
@@ -109,12 +107,12 @@ void ShaderWriter::MarkRead(const Src& source, uint32_t size) {
   const uint32_t mask = ReadComponents(source, size);
   if (source.type == OperandType::kInput) {
     const uint32_t register_index = source.index[source.index_dimension - 1].immediate;
-    for (Element& input : inputs_) {
+    for (Element& input : interface_.inputs) {
       if (input.register_index == register_index) input.read_mask |= input.mask & mask;
     }
   }
   for (Element& input : thread_inputs_) {
-    if (input.operand == source.type) input.read_mask |= mask;
+    if (input.special == source.type) input.read_mask |= mask;
   }
 }
 
@@ -122,87 +120,70 @@ Expression ShaderWriter::AddInput(const Semantic& semantic, ComponentType type, 
   if (!vertex) {
     const bool is_integer = type != ComponentType::kFloat32;
     const SystemValue value = SystemValueOf(semantic.name);
-    uint32_t register_index = inputs_.empty() ? 0 : inputs_.back().register_index;
-    if (!inputs_.empty() && !semantic.first_component) ++register_index;
-    inputs_.push_back({std::string(semantic.name), semantic.index, value, type,
-                       semantic.interpolation.value_or(is_integer ? InterpolationMode::kConstant
-                                                       : value == SystemValue::kPosition
-                                                           ? InterpolationMode::kLinearNoPerspective
-                                                           : InterpolationMode::kLinear),
-                       OperandType::kInput, register_index,
-                       LowComponents(semantic.size) << semantic.first_component});
+    uint32_t register_index =
+        interface_.inputs.empty() ? 0 : interface_.inputs.back().register_index;
+    if (!interface_.inputs.empty() && !semantic.first_component) ++register_index;
+    const InterpolationMode usual = is_integer ? InterpolationMode::kConstant
+                                    : value == SystemValue::kPosition
+                                        ? InterpolationMode::kLinearNoPerspective
+                                        : InterpolationMode::kLinear;
+    interface_.inputs.push_back({.name = std::string(semantic.name),
+                                 .semantic_index = semantic.index,
+                                 .system_value = value,
+                                 .component_type = type,
+                                 .register_index = register_index,
+                                 .mask = LowComponents(semantic.size) << semantic.first_component,
+                                 .interpolation = semantic.interpolation.value_or(usual)});
   }
-  const uint32_t register_index = inputs_.back().register_index;
+  const uint32_t register_index = interface_.inputs.back().register_index;
   const Swizzle swizzle = ComponentsFrom(semantic.first_component, semantic.size);
   return Expression(this,
-                    type_ == ProgramType::kGeometry ? Src::V(vertex, register_index, swizzle)
-                                                    : Src::V(register_index, swizzle),
+                    interface_.type == ProgramType::kGeometry
+                        ? Src::V(vertex, register_index, swizzle)
+                        : Src::V(register_index, swizzle),
                     semantic.size);
 }
 
 Expression ShaderWriter::AddOutput(const Semantic& semantic, ComponentType type) {
-  const OperandType operand =
-      type_ == ProgramType::kPixel ? SpecialOutput(semantic.name) : OperandType::kOutput;
-  if (operand != OperandType::kOutput) {
-    outputs_.push_back({std::string(semantic.name), semantic.index, SystemValue::kUndefined, type,
-                        InterpolationMode::kUndefined, operand, kNoRegister, 0b0001});
-    return Expression(this, Src::Of(operand, 0u), 1);
+  const OperandType special =
+      interface_.type == ProgramType::kPixel ? SpecialOutput(semantic.name) : OperandType::kNull;
+  if (special != OperandType::kNull) {
+    interface_.outputs.push_back({.name = std::string(semantic.name),
+                                  .semantic_index = semantic.index,
+                                  .component_type = type,
+                                  .register_index = kNoRegister,
+                                  .mask = 0b0001,
+                                  .special = special});
+    return Expression(this, Src::Of(special, 0u), 1);
   }
   uint32_t register_index = 0;
   SystemValue value = SystemValue::kUndefined;
-  if (type_ == ProgramType::kPixel) {
+  if (interface_.type == ProgramType::kPixel) {
     Require(semantic.name == "SV_Target", "An output that a pixel shader does not have.");
     register_index = semantic.index;
   } else {
     value = SystemValueOf(semantic.name);
-    if (!outputs_.empty()) {
-      register_index = outputs_.back().register_index + (semantic.first_component ? 0 : 1);
+    if (!interface_.outputs.empty()) {
+      register_index =
+          interface_.outputs.back().register_index + (semantic.first_component ? 0 : 1);
     }
   }
-  outputs_.push_back({std::string(semantic.name), semantic.index, value, type,
-                      InterpolationMode::kUndefined, operand, register_index,
-                      LowComponents(semantic.size) << semantic.first_component});
+  interface_.outputs.push_back({.name = std::string(semantic.name),
+                                .semantic_index = semantic.index,
+                                .system_value = value,
+                                .component_type = type,
+                                .register_index = register_index,
+                                .mask = LowComponents(semantic.size) << semantic.first_component});
   Src source = Src::R(register_index, ComponentsFrom(semantic.first_component, semantic.size));
   source.type = OperandType::kOutput;
   return Expression(this, source, semantic.size);
 }
 
 UInt ShaderWriter::ThreadInput(OperandType type, uint32_t size) {
-  if (std::ranges::find(thread_inputs_, type, &Element::operand) == thread_inputs_.end()) {
-    thread_inputs_.push_back({{},
-                              0,
-                              SystemValue::kUndefined,
-                              ComponentType::kUInt32,
-                              InterpolationMode::kUndefined,
-                              type,
-                              0,
-                              LowComponents(size)});
+  if (std::ranges::find(thread_inputs_, type, &Element::special) == thread_inputs_.end()) {
+    thread_inputs_.push_back({.mask = LowComponents(size), .special = type});
   }
   return UInt(Expression(this, Src::Of(type, ComponentsFrom(0, size)), size));
-}
-
-void ShaderWriter::SetPrimitives(::dxbc::GsInputPrimitive input, ::dxbc::PrimitiveTopology output,
-                                 uint32_t max_vertex_count) {
-  input_primitive_ = input;
-  output_topology_ = output;
-  max_vertex_count_ = max_vertex_count;
-  switch (input) {
-    case ::dxbc::GsInputPrimitive::kPoint:
-      vertex_count_ = 1;
-      break;
-    case ::dxbc::GsInputPrimitive::kLine:
-      vertex_count_ = 2;
-      break;
-    case ::dxbc::GsInputPrimitive::kTriangle:
-      vertex_count_ = 3;
-      break;
-    case ::dxbc::GsInputPrimitive::kLineAdjacency:
-      vertex_count_ = 4;
-      break;
-    case ::dxbc::GsInputPrimitive::kTriangleAdjacency:
-      vertex_count_ = 6;
-      break;
-  }
 }
 
 void ShaderWriter::BeginIf(const Expression& condition) {
@@ -221,21 +202,24 @@ void ShaderWriter::DiscardIf(const Bool& condition) {
 // Resources.
 
 ConstantBuffer ShaderWriter::Constants(std::string_view name, uint32_t register_index) {
-  buffers_.push_back({std::string(name), register_index, 0, false, {}});
-  return ConstantBuffer(*this, static_cast<uint32_t>(buffers_.size() - 1));
+  const auto id = static_cast<uint32_t>(interface_.buffers.size());
+  interface_.buffers.push_back(
+      {.name = std::string(name), .id = id, .register_index = register_index});
+  return ConstantBuffer(*this, id);
 }
 
 Expression ShaderWriter::AddConstant(uint32_t buffer, std::optional<uint32_t> byte_offset,
                                      std::string_view name, ComponentType type, uint32_t size,
                                      uint32_t elements) {
-  Buffer& owner = buffers_[buffer];
+  ShaderInterface::Buffer& owner = interface_.buffers[buffer];
   const uint32_t byte_size = elements ? (elements - 1) * 16 + size * 4 : size * 4;
   uint32_t start = byte_offset.value_or(owner.size);
   if (!byte_offset && (elements || start % 16 + byte_size > 16)) start = (start + 15) & ~15u;
   owner.size = std::max(owner.size, start + byte_size);
   if (!name.empty()) {
     owner.constants.push_back(
-        {std::string(name), start, byte_size, DescribeType(type, size, elements)});
+        {std::string(name), start, byte_size,
+         interface_.FindOrAddType(DescribeType(VariableTypeOf(type), size, elements))});
   }
   return Expression(
       this, Src::CB(buffer, owner.register_index, start / 16, ComponentsFrom(start % 16 / 4, size)),
@@ -243,39 +227,36 @@ Expression ShaderWriter::AddConstant(uint32_t buffer, std::optional<uint32_t> by
 }
 
 dxbc::Sampler ShaderWriter::Sampler(std::string_view name, uint32_t register_index) {
-  samplers_.push_back({std::string(name),
-                       BindingType::kSampler,
-                       ResourceDimension::kUnknown,
-                       register_index,
-                       {},
-                       0});
-  return {static_cast<uint32_t>(samplers_.size() - 1), register_index};
+  const auto id = static_cast<uint32_t>(interface_.samplers.size());
+  interface_.samplers.push_back(
+      {.name = std::string(name), .register_index = register_index, .id = id});
+  return {id, register_index};
 }
 
 uint32_t ShaderWriter::AddTexture(std::string_view name, ResourceDimension dimension,
                                   uint32_t register_index, ReturnType type, uint32_t components) {
-  resources_.push_back(
-      {std::string(name), BindingType::kTexture, dimension, register_index, type, components});
-  return static_cast<uint32_t>(resources_.size() - 1);
+  return interface_.AddResource({std::string(name), register_index, dimension, type, components})
+      .index[0]
+      .immediate;
 }
 
-uint32_t ShaderWriter::AddTypedUav(std::string_view name, ResourceDimension dimension,
-                                   uint32_t register_index, ReturnType type, uint32_t components) {
-  uavs_.push_back(
-      {std::string(name), BindingType::kTypedUav, dimension, register_index, type, components});
-  return static_cast<uint32_t>(uavs_.size() - 1);
+uint32_t ShaderWriter::AddUav(std::string_view name, ResourceDimension dimension,
+                              uint32_t register_index, ReturnType type, uint32_t components) {
+  return interface_.AddUav({std::string(name), register_index, dimension, type, components})
+      .index[0]
+      .immediate;
 }
 
 RawBuffer ShaderWriter::ReadOnlyBytes(std::string_view name, uint32_t register_index) {
-  resources_.push_back({std::string(name), BindingType::kRawBuffer, ResourceDimension::kRawBuffer,
-                        register_index, ReturnType::kMixed, 1});
-  return RawBuffer(*this, static_cast<uint32_t>(resources_.size() - 1), false);
+  return RawBuffer(
+      *this, AddTexture(name, ResourceDimension::kRawBuffer, register_index, ReturnType::kMixed, 1),
+      false);
 }
 
 RawBuffer ShaderWriter::WritableBytes(std::string_view name, uint32_t register_index) {
-  uavs_.push_back({std::string(name), BindingType::kRawUav, ResourceDimension::kRawBuffer,
-                   register_index, ReturnType::kMixed, 1});
-  return RawBuffer(*this, static_cast<uint32_t>(uavs_.size() - 1), true);
+  return RawBuffer(
+      *this, AddUav(name, ResourceDimension::kRawBuffer, register_index, ReturnType::kMixed, 1),
+      true);
 }
 
 Expression ShaderWriter::ArrayElement(const Src& first, uint32_t size, const Expression& index) {
@@ -286,7 +267,7 @@ Expression ShaderWriter::ArrayElement(const Src& first, uint32_t size, const Exp
     return Expression(this, element, size);
   }
   if (element.type == OperandType::kConstantBuffer) {
-    buffers_[element.index[0].immediate].is_dynamically_indexed = true;
+    interface_.buffers[element.index[0].immediate].is_dynamically_indexed = true;
   }
   const bool is_plain = index.source_.type == OperandType::kTemp;
   const Expression held = is_plain ? index : index.Copied();
@@ -296,7 +277,7 @@ Expression ShaderWriter::ArrayElement(const Src& first, uint32_t size, const Exp
 
 Expression ShaderWriter::SampleTexture(uint32_t id, const dxbc::Sampler& sampler,
                                        const Expression& coordinates, const Expression& lod) {
-  const View& view = resources_[id];
+  const View& view = interface_.resources[id];
   const uint32_t count = CoordinateCount(view.dimension);
   Require(coordinates.size_ == count, "Coordinates for another kind of texture.");
   Expression result = NewTemp(view.components);
@@ -309,7 +290,7 @@ Expression ShaderWriter::SampleTexture(uint32_t id, const dxbc::Sampler& sampler
 Expression ShaderWriter::SampleTexture(uint32_t id, const dxbc::Sampler& sampler,
                                        const Expression& coordinates, const Expression& x_gradient,
                                        const Expression& y_gradient) {
-  const View& view = resources_[id];
+  const View& view = interface_.resources[id];
   const uint32_t count = CoordinateCount(view.dimension);
   Require(coordinates.size_ == count, "Coordinates for another kind of texture.");
   Expression result = NewTemp(view.components);
@@ -322,7 +303,7 @@ Expression ShaderWriter::SampleTexture(uint32_t id, const dxbc::Sampler& sampler
 
 Expression ShaderWriter::LoadTexture(uint32_t id, const Expression& coordinates,
                                      const Expression* mip, const Expression* sample) {
-  const View& view = resources_[id];
+  const View& view = interface_.resources[id];
   const uint32_t count = CoordinateCount(view.dimension);
   Require(coordinates.size_ == count, "Coordinates for another kind of texture.");
   const Src resource = Src::T(id, view.register_index);
@@ -348,7 +329,7 @@ Expression ShaderWriter::LoadTexture(uint32_t id, const Expression& coordinates,
 }
 
 Expression ShaderWriter::LoadUav(uint32_t id, const Expression& element) {
-  const View& view = uavs_[id];
+  const View& view = interface_.uavs[id];
   Expression result = NewTemp(view.components);
   assembler_.OpLdUAVTyped(Dest::R(result.temp(), LowComponents(view.components)), element.source(),
                           CoordinateCount(view.dimension), Src::U(id, view.register_index));
@@ -356,7 +337,7 @@ Expression ShaderWriter::LoadUav(uint32_t id, const Expression& element) {
 }
 
 void ShaderWriter::StoreUav(uint32_t id, const Expression& element, const Expression& value) {
-  const View& view = uavs_[id];
+  const View& view = interface_.uavs[id];
   Require(value.size_ == view.components, "A value of another size than the buffer's elements.");
   const Expression bits = value.AsBits();
   assembler_.OpStoreUAVTyped(Dest::U(id, view.register_index), element.source(),
@@ -365,7 +346,8 @@ void ShaderWriter::StoreUav(uint32_t id, const Expression& element, const Expres
 }
 
 UInt RawBuffer::Load(const UInt& byte_address, uint32_t words) const {
-  const auto& view = is_writable_ ? writer_.uavs_[id_] : writer_.resources_[id_];
+  const auto& view =
+      is_writable_ ? writer_.interface_.uavs[id_] : writer_.interface_.resources[id_];
   Expression result = writer_.NewTemp(words);
   writer_.assembler_.OpLdRaw(
       Dest::R(result.temp(), LowComponents(words)), byte_address.source(),
@@ -376,8 +358,19 @@ UInt RawBuffer::Load(const UInt& byte_address, uint32_t words) const {
 void RawBuffer::Store(const UInt& byte_address, const UInt& value) const {
   Require(is_writable_, "A store to a buffer that can only be read.");
   writer_.assembler_.OpStoreRaw(
-      Dest::U(id_, writer_.uavs_[id_].register_index, LowComponents(value.size())),
+      Dest::U(id_, writer_.interface_.uavs[id_].register_index, LowComponents(value.size())),
       byte_address.source(), value.source());
+}
+
+std::vector<uint8_t> ShaderWriter::Finish() {
+  assembler_.OpRet();
+  interface_.inputs.insert(interface_.inputs.begin(), thread_inputs_.begin(), thread_inputs_.end());
+  interface_.temp_count = static_cast<uint32_t>(temp_uses_.size());
+  std::vector<uint32_t> words;
+  WriteShader(words, interface_, code_, statistics_);
+  std::vector<uint8_t> bytes(words.size() * 4);
+  std::memcpy(bytes.data(), words.data(), bytes.size());
+  return bytes;
 }
 
 }  // namespace orvane::graphics::dxbc

@@ -185,8 +185,8 @@ TEST(ShaderWriter, ComputeShader) {
 
 TEST(ShaderWriter, GeometryShader) {
   ShaderWriter shader(ProgramType::kGeometry);
-  shader.SetPrimitives(::dxbc::GsInputPrimitive::kTriangle,
-                       ::dxbc::PrimitiveTopology::kTriangleStrip, 4);
+  shader.SetPrimitives(
+      {::dxbc::GsInputPrimitive::kTriangle, ::dxbc::PrimitiveTopology::kTriangleStrip, 4});
   const std::vector<Float> position = shader.VertexInputs<float>({"SV_Position"});
   // Clip and cull distances share a register.
   const std::vector<Float> clip = shader.VertexInputs<float>({"SV_ClipDistance", 0, 2});

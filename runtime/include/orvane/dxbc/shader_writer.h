@@ -19,7 +19,7 @@
 #pragma once
 
 #include <orvane/dxbc/assembler.h>
-#include <orvane/dxbc/container.h>
+#include <orvane/dxbc/shader_interface.h>
 
 #include <array>
 #include <concepts>
@@ -438,7 +438,7 @@ class ShaderWriter {
   template <typename T>
   std::vector<Value<T>> VertexInputs(const Semantic& semantic) {
     std::vector<Value<T>> values;
-    for (uint32_t vertex = 0; vertex < vertex_count_; ++vertex) {
+    for (uint32_t vertex = 0; vertex < interface_.primitives.vertex_count(); ++vertex) {
       values.push_back(Value<T>(AddInput(semantic, ComponentTypeOf<T>(), vertex)));
     }
     return values;
@@ -463,23 +463,24 @@ class ShaderWriter {
   template <typename T>
   TypedBuffer<T> WritableBuffer(std::string_view name, uint32_t register_index,
                                 uint32_t components = 1) {
-    return {*this, AddTypedUav(name, ResourceDimension::kBuffer, register_index, ReturnTypeOf<T>(),
-                               components)};
+    return {*this, AddUav(name, ResourceDimension::kBuffer, register_index, ReturnTypeOf<T>(),
+                          components)};
   }
   template <typename T>
   TypedBuffer<T> WritableTexture2D(std::string_view name, uint32_t register_index,
                                    uint32_t components = 4) {
-    return {*this, AddTypedUav(name, ResourceDimension::kTexture2D, register_index,
-                               ReturnTypeOf<T>(), components)};
+    return {*this, AddUav(name, ResourceDimension::kTexture2D, register_index, ReturnTypeOf<T>(),
+                          components)};
   }
   RawBuffer ReadOnlyBytes(std::string_view name, uint32_t register_index);
   RawBuffer WritableBytes(std::string_view name, uint32_t register_index);
   // Constants inside the shader's code, one vector for each.
   template <typename T>
   Array<T> Table(std::span<const T> values) {
-    const uint32_t first = static_cast<uint32_t>(table_.size() / 4);
+    const uint32_t first = static_cast<uint32_t>(interface_.immediate_constants.size() / 4);
     for (const T value : values) {
-      table_.insert(table_.end(), {std::bit_cast<uint32_t>(value), 0, 0, 0});
+      interface_.immediate_constants.insert(interface_.immediate_constants.end(),
+                                            {std::bit_cast<uint32_t>(value), 0, 0, 0});
     }
     return Array<T>(*this, Src::ImmediateConstantBuffer(first), 1);
   }
@@ -523,14 +524,15 @@ class ShaderWriter {
   UInt Coverage() { return ThreadInput(OperandType::kInputCoverageMask, 1); }
 
   // Compute shaders.
-  void SetThreadGroup(uint32_t x, uint32_t y, uint32_t z) { thread_group_ = {x, y, z}; }
+  void SetThreadGroup(uint32_t x, uint32_t y, uint32_t z) { interface_.thread_group = {x, y, z}; }
   UInt ThreadId() { return ThreadInput(OperandType::kInputThreadId); }
   UInt ThreadGroupId() { return ThreadInput(OperandType::kInputThreadGroupId); }
   UInt ThreadIdInGroup() { return ThreadInput(OperandType::kInputThreadIdInGroup); }
 
   // Geometry shaders; to be set before their inputs are named.
-  void SetPrimitives(::dxbc::GsInputPrimitive input, ::dxbc::PrimitiveTopology output,
-                     uint32_t max_vertex_count);
+  void SetPrimitives(const ShaderInterface::Primitives& primitives) {
+    interface_.primitives = primitives;
+  }
   void EmitVertex() { assembler_.OpEmitStream(Dest::Stream(0)); }
   void CutStrip() { assembler_.OpCutStream(Dest::Stream(0)); }
 
@@ -550,38 +552,8 @@ class ShaderWriter {
   friend class ConstantBuffer;
   friend class RawBuffer;
 
-  struct Element {
-    std::string name;
-    uint32_t semantic_index;
-    SystemValue system_value;
-    ComponentType component_type;
-    InterpolationMode interpolation;
-    OperandType operand;
-    uint32_t register_index;
-    uint32_t mask;
-    uint32_t read_mask = 0;
-  };
-  struct Constant {
-    std::string name;
-    uint32_t start;
-    uint32_t size;
-    TypeDescription type;
-  };
-  struct Buffer {
-    std::string name;
-    uint32_t register_index;
-    uint32_t size = 0;
-    bool is_dynamically_indexed = false;
-    std::vector<Constant> constants;
-  };
-  struct View {
-    std::string name;
-    BindingType type;
-    ResourceDimension dimension;
-    uint32_t register_index;
-    ReturnType return_type;
-    uint32_t components;
-  };
+  using Element = ShaderInterface::Element;
+  using View = ShaderInterface::View;
   // Where the last instruction wrote its one destination, while nothing follows it.
   struct LastResult {
     size_t instruction = 0;
@@ -610,8 +582,8 @@ class ShaderWriter {
                          uint32_t elements);
   uint32_t AddTexture(std::string_view name, ResourceDimension dimension, uint32_t register_index,
                       ReturnType type, uint32_t components);
-  uint32_t AddTypedUav(std::string_view name, ResourceDimension dimension, uint32_t register_index,
-                       ReturnType type, uint32_t components);
+  uint32_t AddUav(std::string_view name, ResourceDimension dimension, uint32_t register_index,
+                  ReturnType type, uint32_t components);
   UInt ThreadInput(OperandType type, uint32_t size = 3);
   Expression NewVariable(const Expression& value);
   void BeginIf(const Expression& condition);
@@ -635,31 +607,14 @@ class ShaderWriter {
   Expression LoadUav(uint32_t id, const Expression& element);
   void StoreUav(uint32_t id, const Expression& element, const Expression& value);
 
-  void WriteDeclarations(Assembler& assembler);
-  void WriteDefinitions(std::vector<uint32_t>& words);
-  void WriteSignatureOf(std::vector<uint32_t>& words, const std::vector<Element>& elements,
-                        bool is_input);
-
-  const ProgramType type_;
+  ShaderInterface interface_;
   std::vector<uint32_t> code_;
   Statistics statistics_{};
   Assembler assembler_;
   LastResult last_result_;
 
   std::vector<uint32_t> temp_uses_;
-  std::vector<Element> inputs_;
-  std::vector<Element> outputs_;
   std::vector<Element> thread_inputs_;
-  std::vector<Buffer> buffers_;
-  std::vector<View> samplers_;
-  std::vector<View> resources_;
-  std::vector<View> uavs_;
-  std::vector<uint32_t> table_;
-  std::array<uint32_t, 3> thread_group_ = {1, 1, 1};
-  ::dxbc::GsInputPrimitive input_primitive_ = ::dxbc::GsInputPrimitive::kPoint;
-  ::dxbc::PrimitiveTopology output_topology_ = ::dxbc::PrimitiveTopology::kTriangleStrip;
-  uint32_t vertex_count_ = 1;
-  uint32_t max_vertex_count_ = 0;
 };
 
 template <typename T>

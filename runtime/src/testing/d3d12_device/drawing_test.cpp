@@ -27,8 +27,8 @@ class DrawingTest : public ::testing::TestWithParam<int> {
 // Three corners of a rectangle become four vertices.
 Shader RectangleShader() {
   ShaderWriter shader(ProgramType::kGeometry);
-  shader.SetPrimitives(::dxbc::GsInputPrimitive::kTriangle,
-                       ::dxbc::PrimitiveTopology::kTriangleStrip, 4);
+  shader.SetPrimitives(
+      {::dxbc::GsInputPrimitive::kTriangle, ::dxbc::PrimitiveTopology::kTriangleStrip, 4});
   const std::vector<Float> values = shader.VertexInputs<float>({"VALUE"});
   const std::vector<Float> positions = shader.VertexInputs<float>({"SV_Position"});
   Variable<float> value = shader.Output<float>({"VALUE"});

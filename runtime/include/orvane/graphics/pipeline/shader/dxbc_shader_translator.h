@@ -5,7 +5,7 @@
 // The sources in runtime/src/graphics/pipeline/shader/dxbc follow the groups of methods below.
 #pragma once
 
-#include <orvane/dxbc/assembler.h>
+#include <orvane/dxbc/shader_interface.h>
 #include <orvane/graphics/pipeline/shader/shader_modification.h>
 #include <orvane/graphics/pipeline/shader/shader_translator.h>
 #include <orvane/graphics/pipeline/shader/system_constants.h>
@@ -291,25 +291,21 @@ class DxbcShaderTranslator : public ShaderTranslator {
                                     uint32_t factor_temp);
   void EmitPsiAlphaBlendFactorCases(uint32_t source_temp, uint32_t destination_temp, Scalar factor);
 
-  // The container: container.cpp, signatures.cpp, shader_code.cpp.
+  // The container around the code: container.cpp, inputs_and_outputs.cpp.
   std::vector<uint8_t> CompleteTranslation() override;
   std::vector<uint8_t> WriteContainer();
   void PostTranslation() override;
-  void WriteResourceDefinitions();
-  void WriteInputSignature();
-  void WritePatchConstantSignature();
-  void WriteOutputSignature();
-  void WriteShaderCode();
-  void DeclareResources();
-  void DeclareVertexInputsAndOutputs();
-  void DeclarePixelInputsAndOutputs();
+  void DescribeBuffers(dxbc::ShaderInterface& interface) const;
+  void DescribeViews(dxbc::ShaderInterface& interface) const;
+  void DescribePatches(dxbc::ShaderInterface& interface);
+  void DescribeVertexInputsAndOutputs(dxbc::ShaderInterface& interface) const;
+  void DescribePixelInputs(dxbc::ShaderInterface& interface) const;
+  void DescribePixelOutputs(dxbc::ShaderInterface& interface) const;
 
   std::vector<uint32_t> shader_code_;
   std::vector<uint32_t> shader_object_;
-  uint64_t shader_feature_flags_ = 0;
   dxbc::Statistics statistics_{};
-  dxbc::Assembler code_assembler_;    // Into the code.
-  dxbc::Assembler object_assembler_;  // Into the container.
+  dxbc::Assembler code_assembler_;  // Into the code.
   StringBuffer instruction_disassembly_buffer_;
 
   const bool emit_source_map_;

@@ -1,6 +1,6 @@
 #include "geometry_shader.h"
 
-#include "generated_container.h"
+#include "system_cbuffer.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -35,16 +35,21 @@ class Generator {
         culls_corners_(is_point_ && cull_plane_count_ && key.point_corner_clip &&
                        key.point_corner_cull) {
     if (is_point_) {
-      interface_.constants = {SystemConstant::br_point_constant_diameter,
-                              SystemConstant::br_point_screen_diameter_to_ndc_radius};
+      AddSystemConstants(interface_, {SystemConstant::br_point_constant_diameter,
+                                      SystemConstant::br_point_screen_diameter_to_ndc_radius});
     }
+    const bool is_rectangle = key.type == GeometryShaderType::kRectangleList;
+    interface_.primitives = {.input = is_point_      ? GsInputPrimitive::kPoint
+                                      : is_rectangle ? GsInputPrimitive::kTriangle
+                                                     : GsInputPrimitive::kLineAdjacency,
+                             .max_vertex_count = kEmittedVertexCount};
+    interface_.temp_count = culls_corners_ ? 4 : clips_corners_ || is_rectangle ? 2 : 1;
     ListInputs();
     ListOutputs();
   }
 
   void Write(std::vector<uint32_t>& words) const {
-    WriteGeneratedContainer(words, interface_, [this](Assembler& a) {
-      Declare(a);
+    WriteShader(words, interface_, [this](Assembler& a) {
       RejectNans(a);
       RejectCulled(a);
       if (is_point_) {
@@ -60,9 +65,7 @@ class Generator {
   }
 
  private:
-  uint32_t vertex_count() const {
-    return is_point_ ? 1 : key_.type == GeometryShaderType::kRectangleList ? 3 : 4;
-  }
+  uint32_t vertex_count() const { return interface_.primitives.vertex_count(); }
   uint32_t position_input() const { return key_.interpolator_count; }
   uint32_t distance_input(uint32_t distance) const { return position_input() + 1 + distance / 4; }
   uint32_t point_size_input() const { return distance_input(clip_count_ + cull_count_ + 3); }
@@ -72,8 +75,9 @@ class Generator {
   Src Position(uint32_t vertex) const { return Src::V(vertex, position_input(), "xyzw"); }
 
   void ListInputs() {
-    const auto add = [this](const SignatureElement& element) {
-      interface_.inputs.push_back(AsInput(element));
+    const auto add = [this](const ShaderInterface::Element& element) {
+      interface_.inputs.push_back(element);
+      interface_.inputs.back().read_mask = element.mask;
     };
     for (uint32_t i = 0; i < key_.interpolator_count; ++i) {
       add({.name = "TEXCOORD", .semantic_index = i, .register_index = i});
@@ -97,13 +101,13 @@ class Generator {
     if (key_.has_point_size) {
       add({.name = "BRPSIZE", .register_index = point_size_input(), .mask = 0b0001});
       // The others only list it to match the vertex shader.
-      if (!is_point_) interface_.inputs.back().second_mask = 0;
+      if (!is_point_) interface_.inputs.back().read_mask = 0;
     }
   }
 
   void ListOutputs() {
-    const auto add = [this](const SignatureElement& element) {
-      interface_.outputs.push_back(AsOutput(element));
+    const auto add = [this](const ShaderInterface::Element& element) {
+      interface_.outputs.push_back(element);
     };
     for (uint32_t i = 0; i < key_.interpolator_count; ++i) {
       add({.name = "TEXCOORD", .semantic_index = i, .register_index = i});
@@ -121,35 +125,6 @@ class Generator {
            distance_output(i), mask});
       clip_distances_.push_back({distance_input(i), distance_output(i), mask});
     }
-  }
-
-  void Declare(Assembler& a) const {
-    const bool is_rectangle = key_.type == GeometryShaderType::kRectangleList;
-    a.OpDclGlobalFlags(::dxbc::kGlobalFlagAllResourcesBound);
-    DeclareSystemConstants(a, interface_);
-    for (const SignatureElement& input : interface_.inputs) {
-      const Dest operand = Dest::V(vertex_count(), input.register_index, input.mask);
-      if (input.system_value == SystemValue::kPosition) {
-        a.OpDclInputSIV(operand, input.system_value);
-      } else if (input.second_mask) {
-        a.OpDclInput(operand);
-      }
-    }
-    a.OpDclTemps(culls_corners_ ? 4 : clips_corners_ || is_rectangle ? 2 : 1);
-    a.OpDclGsInputPrimitive(is_point_      ? GsInputPrimitive::kPoint
-                            : is_rectangle ? GsInputPrimitive::kTriangle
-                                           : GsInputPrimitive::kLineAdjacency);
-    a.OpDclStream(Dest::Stream(0));
-    a.OpDclGsOutputTopology(::dxbc::PrimitiveTopology::kTriangleStrip);
-    for (const SignatureElement& output : interface_.outputs) {
-      const Dest operand = Dest::O(output.register_index, output.mask);
-      if (output.system_value == SystemValue::kUndefined) {
-        a.OpDclOutput(operand);
-      } else {
-        a.OpDclOutputSIV(operand, output.system_value);
-      }
-    }
-    a.OpDclMaxOutputVertexCount(kEmittedVertexCount);
   }
 
   // Ends the shader by the four components of a temporary register, which it spoils.

@@ -3,7 +3,7 @@
 #include <orvane/dxbc/shader_writer.h>
 #include <orvane/graphics/pipeline/texture/texture_code.h>
 
-#include "generated_container.h"
+#include "system_cbuffer.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -36,51 +36,18 @@ struct PatchShape {
   TessDomain domain;
   uint32_t edge_count;
   uint32_t inside_count;
-  // Signatures have one name for all edges and one for the inside, declarations one for each.
-  SystemValue edge_name;
-  SystemValue inside_name;
-  SystemValue first_declared_name;
+  SystemValue first_name;  // Of the factors, which follow each other.
   // The guest's factor for the host's first edge; the others follow in a circle.
   uint32_t first_guest_edge;
 };
-constexpr PatchShape kTriangle = {TessDomain::kTriangle,
-                                  3,
-                                  1,
-                                  SystemValue{13},
-                                  SystemValue{14},
-                                  SystemValue::kFinalTriUEq0EdgeTessFactor,
-                                  1};
-constexpr PatchShape kQuad = {TessDomain::kQuad,
-                              4,
-                              2,
-                              SystemValue{11},
-                              SystemValue{12},
-                              SystemValue::kFinalQuadUEq0EdgeTessFactor,
+constexpr PatchShape kTriangle = {TessDomain::kTriangle, 3, 1,
+                                  SystemValue::kFinalTriUEq0EdgeTessFactor, 1};
+constexpr PatchShape kQuad = {TessDomain::kQuad, 4, 2, SystemValue::kFinalQuadUEq0EdgeTessFactor,
                               3};
-
-ShaderInterface DescribeHullShader(const PatchShape& shape, bool is_adaptive) {
-  ShaderInterface interface = {
-      .type = ProgramType::kHull,
-      .constants = is_adaptive ? std::vector{br_vertex_index_offset, br_vertex_index_min_max}
-                               : std::vector{br_tessellation_factor_range},
-      .inputs = {AsInput({.name = is_adaptive ? kFactorName : kIndexName, .mask = kX})},
-      .outputs = {AsOutput({.name = kIndexName, .mask = kX})}};
-  for (uint32_t i = 0; i < shape.factor_count(); ++i) {
-    const bool is_edge = i < shape.edge_count;
-    interface.patch_constants.push_back(
-        AsOutput({.name = is_edge ? "SV_TessFactor" : "SV_InsideTessFactor",
-                  .semantic_index = is_edge ? i : i - shape.edge_count,
-                  .system_value = is_edge ? shape.edge_name : shape.inside_name,
-                  .register_index = i,
-                  .mask = kX}));
-  }
-  return interface;
-}
 
 void DeclareFactors(Assembler& a, const PatchShape& shape) {
   for (uint32_t i = 0; i < shape.factor_count(); ++i) {
-    a.OpDclOutputSIV(Dest::O(i, kX),
-                     SystemValue{static_cast<uint32_t>(shape.first_declared_name) + i});
+    a.OpDclOutputSIV(Dest::O(i, kX), SystemValue{static_cast<uint32_t>(shape.first_name) + i});
   }
 }
 
@@ -167,19 +134,26 @@ std::vector<uint32_t> WriteHullShader(TessellationMode mode, HostVertexShaderTyp
 
   const PatchShape& shape = is_triangle ? kTriangle : kQuad;
   const uint32_t output_points = is_patch_indexed ? 1 : shape.edge_count;
-  const ShaderInterface interface = DescribeHullShader(shape, is_adaptive);
+  ShaderInterface interface = {
+      .type = ProgramType::kHull,
+      .inputs = {{.name = std::string(is_adaptive ? kFactorName : kIndexName),
+                  .mask = kX,
+                  .read_mask = kX}},
+      .outputs = {{.name = std::string(kIndexName), .mask = kX}},
+      .patch_constants = TessellationFactors(shape.domain),
+      .patches = {.input_point_count = is_adaptive ? shape.edge_count : output_points,
+                  .domain = shape.domain,
+                  .output_point_count = output_points,
+                  .partitioning = mode == TessellationMode::kDiscrete
+                                      ? TessPartitioning::kInteger
+                                      : TessPartitioning::kFractionalEven}};
+  if (is_adaptive) {
+    AddSystemConstants(interface, {br_vertex_index_offset, br_vertex_index_min_max});
+  } else {
+    AddSystemConstants(interface, {br_tessellation_factor_range});
+  }
   std::vector<uint32_t> words;
-  WriteGeneratedContainer(words, interface, [&](Assembler& a) {
-    a.OpHsDecls();
-    a.OpDclInputControlPointCount(is_adaptive ? shape.edge_count : output_points);
-    a.OpDclOutputControlPointCount(output_points);
-    a.OpDclTessDomain(shape.domain);
-    a.OpDclTessPartitioning(mode == TessellationMode::kDiscrete
-                                ? TessPartitioning::kInteger
-                                : TessPartitioning::kFractionalEven);
-    a.OpDclTessOutputPrimitive(::dxbc::TessOutputPrimitive::kTriangleClockwise);
-    a.OpDclGlobalFlags(::dxbc::kGlobalFlagAllResourcesBound);
-    DeclareSystemConstants(a, interface);
+  WriteShader(words, interface, [&](Assembler& a) {
     if (is_adaptive) {
       WritePatchIndex(a);
       WriteAdaptiveFactors(a, shape);

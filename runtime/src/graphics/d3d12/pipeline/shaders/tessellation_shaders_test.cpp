@@ -59,8 +59,8 @@ class TessellationShadersTest : public ::testing::Test, protected CacheFixture {
   static std::vector<uint8_t> WriteRecorder() {
     using namespace dxbc;
     ShaderWriter shader(ProgramType::kGeometry);
-    shader.SetPrimitives(::dxbc::GsInputPrimitive::kTriangle,
-                         ::dxbc::PrimitiveTopology::kTriangleStrip, 3);
+    shader.SetPrimitives(
+        {::dxbc::GsInputPrimitive::kTriangle, ::dxbc::PrimitiveTopology::kTriangleStrip, 3});
     const RawBuffer grid = shader.WritableBytes("grid", 0);
     const std::vector<Float> values = shader.VertexInputs<float>({"TEXCOORD"});
     const std::vector<Float> places = shader.VertexInputs<float>({"SV_Position"});

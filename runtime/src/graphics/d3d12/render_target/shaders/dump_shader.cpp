@@ -1,5 +1,4 @@
 #include "target_code.h"
-#include "target_container.h"
 #include "target_shaders.h"
 
 namespace orvane::graphics::d3d12 {
@@ -21,19 +20,19 @@ struct DumpOperands {
   Dest edram;
 };
 
-DumpOperands AddBindings(RenderTargetKey key, TargetContainer& container) {
+DumpOperands AddBindings(RenderTargetKey key, dxbc::ShaderInterface& interface) {
   const dxbc::ResourceDimension dimension = GetHostDimension(key.msaa);
   DumpOperands operands;
-  operands.offsets = container.AddConstant("br_edram_dump_offsets", 0);
-  operands.pitches = container.AddConstant("br_edram_dump_pitches", 1);
+  operands.offsets = AddWordConstant(interface, "br_edram_dump_offsets", 0);
+  operands.pitches = AddWordConstant(interface, "br_edram_dump_pitches", 1);
   operands.source =
-      container.AddTexture({"br_edram_dump_source", 0, dimension, GetHostValueType(key),
-                            key.is_depth ? 1 : GetComponentCount(key.color_format())});
+      interface.AddResource({"br_edram_dump_source", 0, dimension, GetHostValueType(key),
+                             key.is_depth ? 1 : GetComponentCount(key.color_format())});
   if (key.is_depth) {
     operands.stencil =
-        container.AddTexture({"br_edram_dump_stencil", 1, dimension, ReturnType::kUInt, 2});
+        interface.AddResource({"br_edram_dump_stencil", 1, dimension, ReturnType::kUInt, 2});
   }
-  operands.edram = container.AddUav(
+  operands.edram = interface.AddUav(
       {"br_edram", 0, dxbc::ResourceDimension::kBuffer, ReturnType::kUInt, 1u + key.is_64bpp()});
   return operands;
 }
@@ -90,15 +89,17 @@ void DumpSample(dxbc::Assembler& a, const TargetCode& code, RenderTargetKey key,
 
 void BuildDumpShader(RenderTargetKey source, const RenderTargetSettings& settings,
                      std::vector<uint32_t>& words) {
-  TargetContainer container(dxbc::ProgramType::kCompute);
-  const DumpOperands operands = AddBindings(source, container);
-  container.Write(words, [&](dxbc::Assembler& a) {
-    a.OpDclInput(Dest::Of(OperandType::kInputThreadId, "xy"));
-    a.OpDclTemps(2);
-    a.OpDclThreadGroup(kDumpGroupWidth, kDumpGroupHeight, 1);
+  dxbc::ShaderInterface interface = {
+      .type = dxbc::ProgramType::kCompute,
+      .inputs = {{.read_mask = 0b0011, .special = OperandType::kInputThreadId}},
+      .temp_count = 2,
+      .thread_group = {kDumpGroupWidth, kDumpGroupHeight, 1}};
+  const DumpOperands operands = AddBindings(source, interface);
+  dxbc::WriteShader(words, interface, [&](dxbc::Assembler& a) {
     const TargetCode code(a, settings);
     LocateThread(a, code, source, settings.edram, operands);
     DumpSample(a, code, source, operands);
+    a.OpRet();
   });
 }
 

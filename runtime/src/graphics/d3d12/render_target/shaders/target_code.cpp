@@ -32,6 +32,13 @@ dxbc::ResourceDimension GetHostDimension(MsaaSamples msaa) {
                                   : dxbc::ResourceDimension::kTexture2DMs;
 }
 
+Src AddWordConstant(dxbc::ShaderInterface& interface, const char* name, uint32_t register_index) {
+  const auto id = static_cast<uint32_t>(interface.buffers.size());
+  const uint32_t word = interface.FindOrAddType(dxbc::DescribeType(dxbc::VariableType::kUInt, 1));
+  interface.buffers.push_back({name, id, register_index, sizeof(uint32_t), {{name, 0, 4, word}}});
+  return Src::CB(id, register_index, 0).x();
+}
+
 // The host's four samples are numbered row by row. Of its two, the first is the lower one.
 
 void TargetCode::SampleToTexel(MsaaSamples msaa, uint32_t position) const {

@@ -3,7 +3,7 @@
 // is the given component and the next.
 #pragma once
 
-#include <orvane/dxbc/assembler.h>
+#include <orvane/dxbc/shader_interface.h>
 #include <orvane/graphics/d3d12/services/render_target_settings.h>
 #include <orvane/graphics/pipeline/render_target/render_target_key.h>
 
@@ -12,6 +12,10 @@ namespace orvane::graphics::d3d12 {
 // Of the views that transfers and dumps use.
 dxbc::ReturnType GetHostValueType(RenderTargetKey target);
 dxbc::ResourceDimension GetHostDimension(xenos::MsaaSamples msaa);
+
+// A constant buffer of one word. Returns the operand for the code.
+dxbc::Src AddWordConstant(dxbc::ShaderInterface& interface, const char* name,
+                          uint32_t register_index);
 
 class TargetCode {
  public:

@@ -1,7 +1,6 @@
 // Runs for each sample of the destination: finds the words of the EDRAM that it stands for, finds
 // where the source has them, and writes what they mean in the destination's format.
 #include "target_code.h"
-#include "target_container.h"
 #include "target_shaders.h"
 
 namespace orvane::graphics::d3d12 {
@@ -37,20 +36,23 @@ class TransferShaderWriter {
 
   void Write(std::vector<uint32_t>& words) {
     AddBindings();
-    AddSignatures();
-    container_.Write(words, [&](dxbc::Assembler& a) {
+    AddInputsAndOutputs();
+    dxbc::WriteShader(words, interface_, [&](dxbc::Assembler& a) {
       const TargetCode code(a, settings_);
-      Declare(a);
       LocateDest(a, code);
       LocateSource(a, code, source_, address_, kValue, kScratch);
       switch (key_.output()) {
         case TransferOutput::kColor:
-          return WriteColor(a, code);
+          WriteColor(a, code);
+          break;
         case TransferOutput::kDepth:
-          return WriteDepth(a, code);
+          WriteDepth(a, code);
+          break;
         case TransferOutput::kStencilBit:
-          return TestStencilBit(a, code);
+          TestStencilBit(a, code);
+          break;
       }
+      a.OpRet();
     });
   }
 
@@ -66,70 +68,67 @@ class TransferShaderWriter {
 
   void AddBindings() {
     if (Has(kTransferStencilMask)) {
-      stencil_mask_ = container_.AddConstant("br_transfer_stencil_mask", 0);
+      stencil_mask_ = AddWordConstant(interface_, "br_transfer_stencil_mask", 0);
     }
-    address_ = container_.AddConstant("br_transfer_address", 1);
+    address_ = AddWordConstant(interface_, "br_transfer_address", 1);
     if (Has(kTransferHostDepthAddress)) {
-      host_depth_address_ = container_.AddConstant("br_transfer_host_depth_address", 2);
+      host_depth_address_ = AddWordConstant(interface_, "br_transfer_host_depth_address", 2);
     }
 
     const dxbc::ResourceDimension dimension = GetHostDimension(source_.msaa);
     if (Has(kTransferColor)) {
       color_ =
-          container_.AddTexture({"br_transfer_color", 0, dimension, GetHostValueType(source_),
-                                 static_cast<uint32_t>(std::bit_width(GetColorComponentsRead()))});
+          interface_.AddResource({"br_transfer_color", 0, dimension, GetHostValueType(source_),
+                                  static_cast<uint32_t>(std::bit_width(GetColorComponentsRead()))});
     }
     if (Has(kTransferDepth)) {
-      depth_ = container_.AddTexture({"br_transfer_depth", 1, dimension, ReturnType::kFloat, 1});
+      depth_ = interface_.AddResource({"br_transfer_depth", 1, dimension, ReturnType::kFloat, 1});
     }
     if (Has(kTransferStencil)) {
-      stencil_ = container_.AddTexture({"br_transfer_stencil", 2, dimension, ReturnType::kUInt, 2});
+      stencil_ =
+          interface_.AddResource({"br_transfer_stencil", 2, dimension, ReturnType::kUInt, 2});
     }
     if (Has(kTransferHostDepth)) {
       const bool is_copy = key_.host_depth_source_is_copy;
       host_depth_ =
-          container_.AddTexture({"br_transfer_host_depth", 3,
-                                 is_copy ? dxbc::ResourceDimension::kBuffer
-                                         : GetHostDimension(key_.host_depth_source_msaa_samples),
-                                 is_copy ? ReturnType::kUInt : ReturnType::kFloat, 1});
+          interface_.AddResource({"br_transfer_host_depth", 3,
+                                  is_copy ? dxbc::ResourceDimension::kBuffer
+                                          : GetHostDimension(key_.host_depth_source_msaa_samples),
+                                  is_copy ? ReturnType::kUInt : ReturnType::kFloat, 1});
     }
   }
 
-  void AddSignatures() {
-    container_.AddInput(
-        {.name = "SV_Position", .system_value = SystemValue::kPosition, .second_mask = 0b0011});
+  void AddInputsAndOutputs() {
+    interface_.inputs.push_back({.name = "SV_Position",
+                                 .system_value = SystemValue::kPosition,
+                                 .read_mask = 0b0011,
+                                 .interpolation = dxbc::InterpolationMode::kLinearNoPerspective});
     if (dest_.msaa != MsaaSamples::k1X) {
-      container_.AddInput({"SV_SampleIndex", 0, SystemValue::kSampleIndex, ComponentType::kUInt32,
-                           1, 0b0001, 0b0001});
+      interface_.inputs.push_back({.name = "SV_SampleIndex",
+                                   .system_value = SystemValue::kSampleIndex,
+                                   .component_type = ComponentType::kUInt32,
+                                   .register_index = 1,
+                                   .mask = 0b0001,
+                                   .read_mask = 0b0001});
     }
-    const auto add_scalar = [&](std::string_view name, ComponentType type) {
-      container_.AddOutput(
-          {name, 0, SystemValue::kUndefined, type, dxbc::kNoRegister, 0b0001, 0b1110});
+    const auto add_special = [&](const char* name, ComponentType type, OperandType special) {
+      interface_.outputs.push_back({.name = name,
+                                    .component_type = type,
+                                    .register_index = dxbc::kNoRegister,
+                                    .mask = 0b0001,
+                                    .special = special});
     };
     if (key_.output() == TransferOutput::kColor) {
       const bool is_integer = GetHostValueType(dest_) == ReturnType::kUInt;
-      container_.AddOutput(
+      interface_.outputs.push_back(
           {.name = "SV_Target",
            .component_type = is_integer ? ComponentType::kUInt32 : ComponentType::kFloat32});
     } else if (key_.output() == TransferOutput::kDepth) {
-      add_scalar("SV_Depth", ComponentType::kFloat32);
+      add_special("SV_Depth", ComponentType::kFloat32, OperandType::kOutputDepth);
     }
     if (writes_stencil_) {
-      add_scalar("SV_StencilRef", ComponentType::kUInt32);
-      container_.RequireFeatures(::dxbc::kFeatureStencilRef);
+      add_special("SV_StencilRef", ComponentType::kUInt32, OperandType::kOutputStencilRef);
     }
-  }
-
-  void Declare(dxbc::Assembler& a) const {
-    a.OpDclInputPSSIV(dxbc::InterpolationMode::kLinearNoPerspective, Dest::V(0, "xy"),
-                      SystemValue::kPosition);
-    if (dest_.msaa != MsaaSamples::k1X) {
-      a.OpDclInputPSSGV(Dest::V(1, "x"), SystemValue::kSampleIndex);
-    }
-    if (key_.output() == TransferOutput::kColor) a.OpDclOutput(Dest::O(0));
-    if (key_.output() == TransferOutput::kDepth) a.OpDclOutput(Dest::Of(OperandType::kOutputDepth));
-    if (writes_stencil_) a.OpDclOutput(Dest::Of(OperandType::kOutputStencilRef));
-    a.OpDclTemps(3);
   }
 
   // Addresses.
@@ -266,7 +265,7 @@ class TransferShaderWriter {
   const RenderTargetKey source_;
   const bool writes_stencil_;
 
-  TargetContainer container_{dxbc::ProgramType::kPixel};
+  dxbc::ShaderInterface interface_ = {.type = dxbc::ProgramType::kPixel, .temp_count = 3};
   Src stencil_mask_, address_, host_depth_address_;
   Src color_, depth_, stencil_, host_depth_;
 };

@@ -24,7 +24,6 @@ DxbcShaderTranslator::DxbcShaderTranslator(uint32_t vendor_id, bool bindless_res
                                            uint32_t draw_resolution_scale_y,
                                            bool force_emit_source_map)
     : code_assembler_(shader_code_, statistics_),
-      object_assembler_(shader_object_, statistics_),
       instruction_disassembly_buffer_(16384),
       emit_source_map_(force_emit_source_map || cvars::dxbc_source_map()),
       vendor_id_(vendor_id),
@@ -67,7 +66,6 @@ void DxbcShaderTranslator::Reset() {
   ShaderTranslator::Reset();
   use_switch_for_control_flow_ = cvars::dxbc_switch() && vendor_id_ != kVendorIntel;
   shader_code_.clear();
-  shader_feature_flags_ = 0;
   statistics_ = {};
   buffers_ = {};
   views_ = {};
