@@ -33,7 +33,8 @@ struct MouseReport {
 };
 void ReportMouse(const MouseReport& report);
 
-// The same, for the window that has the capture or lies under the pointer.
+// The same, for the window that has the capture or lies under the pointer. Displays know the window,
+// so only tests call these.
 void ReportPointer(POINT position);
 void ReportButton(UINT message, int x_button = 0);
 void ReportWheel(int distance);  // WHEEL_DELTA per notch, away from the user
@@ -54,7 +55,8 @@ struct PlacementReport {
   uint64_t placement_number = 0;
 };
 void ReportPlacement(HWND window, const PlacementReport& report);
-void ReportBounds(HWND window, const RECT& bounds);  // as of the program's last request
+// For tests: as of the program's last request.
+void ReportBounds(HWND window, const RECT& bounds);
 void ReportCloseRequest(HWND window);
 
 // Display::Monitors has the news already.
