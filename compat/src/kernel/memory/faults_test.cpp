@@ -237,6 +237,7 @@ TEST_F(FaultDeathTest, NamesAStackThatIsFull) {
   *reinterpret_cast<volatile char*>(address) = 1;
 }
 
+#ifndef __SANITIZE_THREAD__  // which lets no handler see a fault of its own
 TEST_F(FaultDeathTest, TellsTheReporterWhichMayCrashItself) {
   Handle([](EXCEPTION_POINTERS*) { return EXCEPTION_CONTINUE_SEARCH; });
   const auto crash = [&] {
@@ -251,6 +252,7 @@ TEST_F(FaultDeathTest, TellsTheReporterWhichMayCrashItself) {
                "reported: The program has crashed: a write to address 0x10 in thread .*\\.\\|1\\|"
                "The program has crashed: a write to address 0x20 in");
 }
+#endif
 
 TEST_F(FaultTest, HandlersHaveALargeStackOfTheirOwn) {
   Handle([&](EXCEPTION_POINTERS* pointers) {
