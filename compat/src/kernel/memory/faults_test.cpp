@@ -233,11 +233,11 @@ TEST_F(FaultDeathTest, NamesAStackThatIsFull) {
   EXPECT_DEATH(overflow(), "crashed: a stack overflow at address 0x");
 }
 
+#ifndef __SANITIZE_THREAD__  // which lets no handler see a fault of its own
 [[gnu::noipa]] void WriteTo(uintptr_t address) {
   *reinterpret_cast<volatile char*>(address) = 1;
 }
 
-#ifndef __SANITIZE_THREAD__  // which lets no handler see a fault of its own
 TEST_F(FaultDeathTest, TellsTheReporterWhichMayCrashItself) {
   Handle([](EXCEPTION_POINTERS*) { return EXCEPTION_CONTINUE_SEARCH; });
   const auto crash = [&] {
