@@ -33,8 +33,8 @@ struct MouseReport {
 };
 void ReportMouse(const MouseReport& report);
 
-// The same, for the window that has the capture or lies under the pointer. Displays know the window,
-// so only tests call these.
+// The same, for the window that has the capture or lies under the pointer. Displays know the
+// window, so only tests call these.
 void ReportPointer(POINT position);
 void ReportButton(UINT message, int x_button = 0);
 void ReportWheel(int distance);  // WHEEL_DELTA per notch, away from the user
