@@ -43,15 +43,15 @@ class Launcher : public ::testing::Test {
                                                            : POINT{603, 150 + 62 * row}) == kAccent;
     }) && (row != 0 || AwaitFrames());
   }
-  // Presses count again a few frames after a page that slides in, with its first row selected,
-  // seems to have come to rest.
+  // A page slides in for 21 frames at most. Until then presses are lost, though its first row may
+  // look selected.
   bool AwaitFrames() {
     int count = 0;
     return program_.RunUntil([&, last = std::vector<uint32_t>()]() mutable {
       const compat::Image picture = desktop_.Screenshot(window_);
       count += !std::ranges::equal(picture.pixels, last);
       last.assign(picture.pixels.begin(), picture.pixels.end());
-      return count > 6;
+      return count > 21;
     });
   }
   bool Leads(const std::string& keys, Page page, LONG row) {
