@@ -73,7 +73,7 @@ bool VeyraApp::SetupEnvironment() {
       RunControllerLauncher({.game_data_root = paths.game_data_root,
                              .cache_root = paths.cache_root,
                              .save_unlock = {TitleId(), SaveUnlockTable()}});
-  if (outcome == LauncherOutcome::kQuit) app_context().QuitFromUIThread();  // which is no failure
+  if (outcome == LauncherOutcome::kQuit) app_context().QuitFromUIThread();  // not a failure
   return outcome == LauncherOutcome::kPlay && OrvaneApp::SetupEnvironment();
 }
 

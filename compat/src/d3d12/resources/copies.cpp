@@ -259,7 +259,7 @@ void ClearView(const Descriptor& view, const uint32_t values[4],
     uint8_t element[16]{};
     if (buffer->encode) {
       // Only the bits count here, not what they stand for.
-      Report("ClearUnorderedAccessViewUint: elements that are no words");
+      Report("ClearUnorderedAccessViewUint: elements must be words of 32 bits");
       return;
     }
     std::memcpy(element, values, sizeof element);

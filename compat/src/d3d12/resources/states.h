@@ -23,7 +23,7 @@ inline constexpr Use kColorTarget = {"a render target", D3D12_RESOURCE_STATE_REN
 inline constexpr Use kDepthTarget = {"a depth buffer", D3D12_RESOURCE_STATE_DEPTH_WRITE};
 inline constexpr Use kPixelShaderRead = {"a pixel shader's resource",
                                          D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE};
-inline constexpr Use kOtherShaderRead = {"the resource of a shader that is no pixel shader",
+inline constexpr Use kOtherShaderRead = {"the resource of a shader other than a pixel shader",
                                          D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE};
 inline constexpr Use kUnorderedAccess = {"an unordered access view",
                                          D3D12_RESOURCE_STATE_UNORDERED_ACCESS};

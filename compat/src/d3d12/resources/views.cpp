@@ -20,7 +20,7 @@ shader::BufferView MakeBufferView(const char* kind, Resource* resource, DXGI_FOR
     return view;
   }
   if (!resource->is_buffer()) {
-    Report("%s: \"%s\" is no buffer", kind, resource->name().c_str());
+    Report("%s: \"%s\" is not a buffer", kind, resource->name().c_str());
     return view;
   }
   const uint64_t element_size = found->block_size;

@@ -182,7 +182,7 @@ class Presenter {
 
   // The rest is the UI thread's.
 
-  // Drawers may call anything during a paint. Until it is over, nobody connects anew, and the
+  // Drawers may call anything during a paint. Until it is over, nobody connects again, and the
   // painting stays with the UI thread.
   bool is_painting_ = false;
   const std::unique_ptr<UIDrawerSet> drawers_;

@@ -133,7 +133,7 @@ TEST(Checker, FindsFaults) {
        },
        nullptr},
       {__LINE__, [](auto& a) { a.OpEmitStream(Dest::Stream(0)); }, "only geometry shaders"},
-      {__LINE__, [](auto& a) { a.OpDclTemps(3); }, "behind the first instruction"},
+      {__LINE__, [](auto& a) { a.OpDclTemps(3); }, "after the first instruction"},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);

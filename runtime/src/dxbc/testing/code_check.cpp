@@ -98,7 +98,7 @@ class CodeCheck {
           instruction.opcode == Opcode::kCustomData &&
           instruction.control() == static_cast<uint32_t>(::dxbc::CustomDataClass::kComment);
       if (has_code && !is_comment && shader_.type != ProgramType::kHull) {
-        faults_.AddAt(instruction, "a declaration behind the first instruction");
+        faults_.AddAt(instruction, "a declaration after the first instruction");
       }
       switch (instruction.opcode) {
         case Opcode::kDclTemps:

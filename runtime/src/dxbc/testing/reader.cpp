@@ -270,7 +270,7 @@ std::vector<ReadInstruction> ReadInstructions(std::span<const uint32_t> code, st
     if (reader.is_past_end()) {
       error = "operands that are longer than the instruction";
     } else if (!is_declaration && !instruction.words.empty()) {
-      error = "words behind its operands";
+      error = "words after its operands";
     }
     if (!error.empty()) {
       error = fmt::format("{}: {} has {}", position, instruction.info().name, error);

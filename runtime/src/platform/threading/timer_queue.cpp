@@ -99,7 +99,7 @@ class TimerQueue {
       for (Backoff backoff; !HasNewItem() && !is_stopping_;) backoff.Pause();
       return;
     }
-    // The guest's clock ticks each millisecond. Spinning and yielding anew after each tick would
+    // The guest's clock ticks each millisecond. Spinning and yielding again after each tick would
     // cost more than all else in a game that only waits.
     constexpr Clock::duration kLongestSleep = std::chrono::milliseconds(1);
     while (!HasNewItem() && !is_stopping_) {

@@ -222,7 +222,7 @@ void ProgramBuilder::BuildLabel(const Instruction& instruction) {
   }
   uint32_t value = 0;
   if (!Constant(instruction.operands[0], 0, value)) {
-    Fail("a label that is no number");
+    Fail("a label that is not a number");
     return;
   }
   table.entries.push_back({value, label});

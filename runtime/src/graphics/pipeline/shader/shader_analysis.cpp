@@ -78,7 +78,7 @@ void Shader::AnalyzeUcode(StringBuffer& buffer) {
   ucode_disassembly_ = buffer.to_string();
   if (!is_complete) {
     log::Warn(log::gpu_category(),
-              "Shader {:016X} executes instructions behind the end of its microcode", ucode_hash_);
+              "Shader {:016X} executes instructions past the end of its microcode", ucode_hash_);
   }
 
   ConstantUsage& constants = usage_.constant_usage;

@@ -197,7 +197,7 @@ TEST(Readback, TooManyRangesAreDroppedWithTheirCopiesInFlight) {
         textures, [&](const auto& texture) { return gpu.arena().ReadTexels(texture)[0] == color; });
   };
   EXPECT_EQ(count_written(1), 299);
-  EXPECT_THAT(count_written(2), AnyOf(43, 44)) << "only those that were dropped are read anew";
+  EXPECT_THAT(count_written(2), AnyOf(43, 44)) << "only those that were dropped are read again";
   for (int i = 0; i < 61; ++i) gpu.Run(gpu.NewStream().Swap(frame));
   EXPECT_EQ(count_written(3), 299);
 }
