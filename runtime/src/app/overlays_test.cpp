@@ -129,7 +129,8 @@ TEST_P(Overlays, TheWindowClosesWhileTheGameWaitsForAnAnswer) {
 }
 
 TEST_P(Overlays, TheGameIsAnsweredByKeysByMouseAndByPadAlone) {
-  constexpr POINT kReplace{441, 288}, kOk{409, 293};
+  constexpr POINT kReplace{441, 288}, kX{381, 303}, kOk{351, 343};
+  constexpr int kSouth = 0, kUp = 11, kDown = 12;
   const auto press_on_pad = [&](int button) {
     for (const char* const verb : {"press ", "release "}) {
       std::ofstream(folder_ / "pad", std::ios::app) << verb << button << std::endl;
@@ -142,8 +143,17 @@ TEST_P(Overlays, TheGameIsAnsweredByKeysByMouseAndByPadAlone) {
   } rows[] = {
       {[&] { desktop_.Press("Left space"); }, [&] { desktop_.Press("ctrl+a X I Return"); },
        "chosen 0\ntext XI\n"},
-      {[&] { Click(kReplace); }, [&] { Click(kOk); }, "chosen 0\ntext Équipe\n"},
-      {[&] { press_on_pad(0); }, [&] { press_on_pad(0); }, "chosen 1\ntext Équipe\n"},
+      {[&] { Click(kReplace); },
+       [&] {
+         Click(kX);
+         Click(kOk);
+       },
+       "chosen 0\ntext Équipex\n"},
+      {[&] { press_on_pad(kSouth); },
+       [&] {
+         for (const int button : {kDown, kSouth, kUp, kSouth}) press_on_pad(button);
+       },
+       "chosen 1\ntext Équipe1\n"},
   };
   // These keys play the game, which must hear none of them, and it holds the pointer.
   testing::WriteText(folder_ / "plain.toml", "mnk_mode = true");
@@ -158,7 +168,7 @@ TEST_P(Overlays, TheGameIsAnsweredByKeysByMouseAndByPadAlone) {
     EXPECT_TRUE(Await([&] { return desktop_.IsCursorVisible(); }));
     row.answer_box();
     ASSERT_TRUE(has_output(expected.size() + row.answers.find('\n')));
-    ASSERT_TRUE(ShowsText({400, 250, 411, 262}));  // "What"
+    ASSERT_TRUE(ShowsText({342, 200, 362, 212}));  // "What"
     row.answer_keyboard();
     expected += row.answers;
     EXPECT_TRUE(has_output(expected.size()));

@@ -145,12 +145,26 @@ bool MessageBoxDialog::DrawContent(bool is_first_frame) {
 
 KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Question& question)
     : XamDialog(drawer, TitleOf(question)),
-      description_(question.title.empty() ? "" : question.description),
-      max_length_(question.max_length),
-      edit_buffer_(
-          WithoutLast(UnitsBeyond(max_length_, question.default_text), question.default_text)) {
+      description_(question.description),
+      is_description_title_(question.title.empty()),
+      max_length_(question.max_length) {
+  SetText(question.default_text);
+}
+
+void KeyboardInputDialog::SetText(std::string_view text) {
   constexpr size_t kMostBytesPerUnit = 3;
+  edit_buffer_ = WithoutLast(UnitsBeyond(max_length_, text), text);
   edit_buffer_.resize(kMostBytesPerUnit * max_length_ + 1);
+}
+
+// At the end, since only the active field has a cursor.
+void KeyboardInputDialog::Type(char16_t unit) {
+  const std::string text = edit_buffer_.c_str();
+  if (unit == OnScreenKeys::kBackspace) {
+    SetText(WithoutLast(1, text));
+  } else if (unit >= ' ' && unit != 0x7F) {
+    SetText(text + string::ToUtf8Lossy({&unit, 1}));
+  }
 }
 
 KeyboardInputDialog::Answer KeyboardInputDialog::answer() const {
@@ -160,18 +174,53 @@ KeyboardInputDialog::Answer KeyboardInputDialog::answer() const {
   return text;
 }
 
-bool KeyboardInputDialog::DrawContent(bool is_first_frame) {
-  if (!description_.empty()) ImGui::TextWrapped("%s", description_.c_str());
-  if (is_first_frame) ImGui::SetKeyboardFocusHere();
-  is_accepted_ =
+void KeyboardInputDialog::DrawDescription() const {
+  const float width = OnScreenKeys::Width();
+  const bool is_in_title =
+      is_description_title_ && ImGui::CalcTextSize(description_.c_str()).x <= width;
+  if (description_.empty() || is_in_title) return;
+  ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + width);
+  ImGui::TextUnformatted(description_.c_str());
+  ImGui::PopTextWrapPos();
+}
+
+// Gives whether the text is accepted.
+bool KeyboardInputDialog::DrawTextField() {
+  const float width = OnScreenKeys::Width();
+  const ImVec2 start = ImGui::GetCursorScreenPos();
+  // An inactive field would always show the start of its text.
+  const float hidden_width = is_field_active_
+                                 ? 0
+                                 : std::max(0.0f, ImGui::CalcTextSize(edit_buffer_.c_str()).x +
+                                                      2 * ImGui::GetStyle().FramePadding.x - width);
+  ImGui::PushClipRect(start, {start.x + width, start.y + ImGui::GetFrameHeight()},
+                      /*intersect_with_current_clip_rect=*/true);
+  ImGui::SetCursorScreenPos({start.x - hidden_width, start.y});
+  ImGui::SetNextItemWidth(width + hidden_width);
+  const bool is_accepted =
       ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
                        ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CallbackEdit,
                        &TakeBackSurplus, const_cast<size_t*>(&max_length_));
+  ImGui::PopClipRect();
+  is_field_active_ = ImGui::IsItemActive();
+  return is_accepted || (ImGui::IsItemFocused() && IsNewlyPressed(ImGuiKey_GamepadFaceDown));
+}
+
+bool KeyboardInputDialog::DrawContent(bool is_first_frame) {
+  DrawDescription();
+  if (is_first_frame) ImGui::SetKeyboardFocusHere();
+  is_accepted_ = DrawTextField();
+  Type(keys_.Draw());
   if (ImGui::Button("OK")) is_accepted_ = true;
   ImGui::SameLine();
   const bool is_cancelled = ImGui::Button("Cancel");
-  if (is_cancelled) is_accepted_ = false;
   ImGui::Spacing();
+  // Whatever has the focus, the keyboard types the text.
+  if (!is_field_active_ && !is_first_frame) {
+    for (const ImWchar unit : ImGui::GetIO().InputQueueCharacters) Type(unit);
+    if (IsNewlyPressed(ImGuiKey_Enter)) is_accepted_ = true;
+  }
+  if (is_cancelled) is_accepted_ = false;
   return is_accepted_ || is_cancelled;
 }
 

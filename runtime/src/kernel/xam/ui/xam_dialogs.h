@@ -13,6 +13,8 @@
 #include <string>
 #include <vector>
 
+#include "kernel/xam/ui/on_screen_keys.h"
+
 namespace orvane::kernel::xam {
 
 class XamDialog : public ui::ImGuiDialog {
@@ -86,10 +88,17 @@ class KeyboardInputDialog final : public XamDialog {
 
  private:
   bool DrawContent(bool is_first_frame) override;
+  void DrawDescription() const;
+  bool DrawTextField();
+  void SetText(std::string_view text);
+  void Type(char16_t unit);
 
   const std::string description_;
+  const bool is_description_title_;
   const size_t max_length_;
   std::string edit_buffer_;
+  OnScreenKeys keys_;
+  bool is_field_active_ = false;
   bool is_accepted_ = false;
 };
 

@@ -9,6 +9,7 @@
 
 #include "kernel/xam/records/achievement_toast.h"
 #include "kernel/xam/testing/xam_test.h"
+#include "kernel/xam/ui/on_screen_keys.h"
 #include "testing/virtual_pad.h"
 #include "ui/testing/dialog_test.h"
 
@@ -56,6 +57,24 @@ class XamDialogs : public DialogTest {
         ImGui::CalcTextSize(label).x + 2 * style.FramePadding.x + style.ItemSpacing.x;
     Click({popup->DC.CursorStartPos.x + float(index) * pitch + 3,
            popup->DC.CursorMaxPos.y - 2 * style.ItemSpacing.y - 2});
+  }
+
+  // Of ten in each row, counted from the upper left
+  void ClickKey(int row, int column) {
+    const ImGuiWindow* const popup = ImGui::GetTopMostPopupModal();
+    ASSERT_NE(popup, nullptr);
+    const ImVec2 start = popup->DC.CursorStartPos;
+    const float pitch = kernel::xam::OnScreenKeys::Width() / 10;
+    Click({start.x + (float(column) + 0.5f) * pitch,
+           start.y + (float(row) + 1.4f) * ImGui::GetFrameHeightWithSpacing()});
+  }
+
+  static auto AskForText(uint64_t default_text, const GuestBlock& buffer, uint32_t capacity,
+                         uint64_t description = 0) {
+    return std::async(std::launch::async, [=, &buffer] {
+      return Call(__imp__XamShowKeyboardUI, 0, 0, default_text, 0, description, buffer, capacity,
+                  0);
+    });
   }
 
   // Of three buttons with the same label. Gives the result and the chosen one.
@@ -123,9 +142,7 @@ TEST_F(XamDialogs, TheKeyboardGivesWhatWasTyped) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.line);
     const GuestBlock text(c.default_text), buffer(std::u16string(20, u'#'));
-    auto result = std::async(std::launch::async, [&] {
-      return Call(__imp__XamShowKeyboardUI, 0, 0, text, 0, 0, buffer, c.capacity, 0);
-    });
+    auto result = AskForText(text, buffer, c.capacity);
     AwaitDialogs(1);
     if (c.typed) {
       SelectAll();
@@ -144,15 +161,81 @@ TEST_F(XamDialogs, TheKeyboardGivesWhatWasTyped) {
 
 TEST_F(XamDialogs, ATextThatIsFullTakesNothingMoreAnywhere) {
   const GuestBlock text(u"éé éé"), buffer;
-  auto result = std::async(std::launch::async, [&] {
-    return Call(__imp__XamShowKeyboardUI, 0, 0, text, 0, 0, buffer, 6, 0);
-  });
+  auto result = AskForText(text, buffer, 6);
   AwaitDialogs(1);
   Press(kHome);
   Type(u"x");
   Press(kEnter);
   EXPECT_EQ(result.get(), 0u);
   EXPECT_EQ(buffer.WideText(), u"éé éé");
+}
+
+TEST_F(XamDialogs, AMouseTypesWithTheKeysThatShow) {
+  constexpr POINT kShift{0, 4}, kAccents{2, 4}, kSpace{5, 4}, kDelete{9, 4};
+  const struct {
+    int line;
+    const char16_t* default_text;
+    std::vector<POINT> keys;
+    const char16_t* answer;
+  } kCases[] = {
+      {__LINE__, u"Équipe", {kSpace, {0, 0}, {9, 3}}, u"Équipe 1-"},
+      {__LINE__, u"né", {kDelete, kDelete, kDelete, kShift, {0, 1}, {0, 1}}, u"Qq"},
+      {__LINE__, u"M", {kAccents, {3, 3}, {8, 2}}, u"Mül"},
+      {__LINE__, u"", {kShift, kAccents, {3, 3}, kShift, kShift, {0, 2}}, u"Üa"},
+      {__LINE__, u"12345678", {{8, 0}, {9, 0}, kDelete, {0, 0}}, u"123456781"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.line);
+    const GuestBlock text(c.default_text), buffer;
+    auto result = AskForText(text, buffer, 10);
+    AwaitDialogs(1);
+    for (const POINT& key : c.keys) ClickKey(key.y, key.x);
+    ClickButton(0, "OK");
+    EXPECT_EQ(result.get(), 0u);
+    EXPECT_EQ(buffer.WideText(), c.answer);
+  }
+}
+
+TEST_F(XamDialogs, APadWalksOverTheKeysAndBackToTheText) {
+  constexpr int kUpwards = SDL_GAMEPAD_BUTTON_DPAD_UP, kDownwards = SDL_GAMEPAD_BUTTON_DPAD_DOWN;
+  constexpr int kRightwards = SDL_GAMEPAD_BUTTON_DPAD_RIGHT, kSouth = SDL_GAMEPAD_BUTTON_SOUTH;
+  VirtualPad pad;
+  const GuestBlock text(u"a"), buffer;
+  auto result = AskForText(text, buffer, 10);
+  AwaitDialogs(1);
+  for (const int button :
+       {kDownwards, kDownwards, kRightwards, kRightwards, kSouth, kUpwards, kSouth, kUpwards}) {
+    pad.Press(button);
+    for (int i = 0; i < 3; ++i) Frame();
+    std::this_thread::sleep_for(250ms);  // as long as a slow frame takes
+    pad.Release(button);
+    Settle();
+  }
+  EXPECT_EQ(active_dialog_count, 1);
+  pad.Press(kSouth);
+  Settle();
+  pad.Release(kSouth);
+  Settle();
+  EXPECT_EQ(result.get(), 0u);
+  EXPECT_EQ(buffer.WideText(), u"ae3");
+}
+
+TEST_F(XamDialogs, TheKeyboardTypesTheTextAlsoWhenAKeyOnTheScreenHasTheFocus) {
+  const GuestBlock text(u"a"), buffer;
+  auto result = AskForText(text, buffer, 10);
+  AwaitDialogs(1);
+  Press(VK_DOWN);
+  EXPECT_FALSE(ImGui::GetCurrentContext()->NavDisableHighlight);
+  for (const WPARAM key :
+       {WPARAM{'B'}, WPARAM{VK_SPACE}, WPARAM{'C'}, WPARAM{'D'}, WPARAM{VK_BACK}}) {
+    Send(WM_KEYDOWN, key);
+    Send(WM_CHAR, key);
+    Send(WM_KEYUP, key);
+    Settle();
+  }
+  Press(kEnter);
+  EXPECT_EQ(result.get(), 0u);
+  EXPECT_EQ(buffer.WideText(), u"aB C");
 }
 
 TEST_F(XamDialogs, KeysAndPadsAnswerABoxWhoseActiveButtonIsMarked) {
@@ -199,9 +282,7 @@ TEST_F(XamDialogs, AKeyThatIsHeldForTheGameTypesAndAnswersNothing) {
   Send(WM_KEYDOWN, 'W');
   Send(WM_KEYDOWN, kEnter);
   Settle();
-  auto result = std::async(std::launch::async, [&] {
-    return Call(__imp__XamShowKeyboardUI, 0, 0, text, 0, 0, buffer, 8, 0);
-  });
+  auto result = AskForText(text, buffer, 8);
   AwaitDialogs(1);
   for (int repetition = 0; repetition < 3; ++repetition) {
     std::this_thread::sleep_for(300ms);  // in which ImGui repeats what it believes to be held
@@ -236,6 +317,23 @@ TEST_F(XamDialogs, AllOfALongMessageIsSeen) {
   EXPECT_EQ(popup->ScrollMax.y, 0);
   ClickButton(0, "Yes");
   EXPECT_THAT(box.get(), ElementsAre(0, 0));
+}
+
+TEST_F(XamDialogs, ADescriptionThatIsTooLongForATitleIsSeenBelowIt) {
+  const GuestBlock buffer;
+  std::vector<float> heights;
+  for (const size_t length : {10, 500}) {
+    const GuestBlock description(std::u16string(length, u'x'));
+    auto result = AskForText(0, buffer, 10, description);
+    AwaitDialogs(1);
+    const ImGuiWindow* const popup = ImGui::GetTopMostPopupModal();
+    ASSERT_NE(popup, nullptr);
+    EXPECT_EQ(popup->ScrollMax.y, 0);
+    heights.push_back(popup->Size.y);
+    Press(kEnter);
+    EXPECT_EQ(result.get(), 0u);
+  }
+  EXPECT_GT(heights[1], heights[0] + 10 * ImGui::GetFontSize());
 }
 
 TEST_F(XamDialogs, OnlyTheUserAnswers) {
