@@ -137,7 +137,9 @@ Resource::Resource(const D3D12_RESOURCE_DESC& description, D3D12_HEAP_TYPE heap_
       memory_(is_buffer() ? description.Width : layout_.size(), is_reserved ? kTileBytes : 1) {
   if (!data()) return;
   if (is_buffer()) AddBuffer(*this);
-  if (!is_buffer()) memory_.PreferLargePages();
+  // Textures, and what shaders write, are mostly used whole.
+  const bool is_written = description.Flags & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS;
+  if (!is_buffer() || (is_written && !is_reserved)) memory_.PreferLargePages();
   if (format_ && format_->is_block()) {
     unpacked_ = std::make_unique<Unpacked>();
     unpacked_->layout = TextureLayout::OfUnpacked(description, *format_);

@@ -247,13 +247,10 @@ class RandomStream {
                                            GetComponentWidths(*source.color)[0] < 16);
     cmd::Texture dest = {.width = surface_.pitch,
                          .height = kHeight,
+                         .endian = xenos::Endian{dice_.Below(4)},
                          .address = expected_.address + slot * kSlotSize};
     if (source.color)
       dest.format = dice_.OneOf(converts ? GetResolvableFormats() : GetEqualFormats(*source.color));
-    // As games do: a swap across pixels would mix those of different places when it is scaled.
-    if (xenos::GetFormatInfo(dest.format).bits_per_pixel == 16) {
-      dest.endian = xenos::Endian::kSwapBytesIn16;
-    }
     cmd::Copy copy = {.source = source.color ? index : cmd::Copy::kDepth,
                       .area = dice_.Area(surface_.pitch, kHeight, 8),
                       .samples = dice_.Samples(surface_.samples, converts)};

@@ -208,7 +208,8 @@ TEST(Readback, SizesAreRoundedInGrowingSteps) {
   EXPECT_EQ(RoundReadbackSize(5 << 20), 16u << 20);
 }
 
-// Random pixels, resolved from areas at and off the origin, with the bytes of those areas only.
+// Random pixels, resolved from areas at and off the origin in every byte order, with the bytes of
+// those areas only.
 std::vector<std::vector<uint8_t>> ResolveNoise(BackendOptions options) {
   constexpr uint32_t kSize = 256;
   TestBackend gpu(options);
@@ -224,21 +225,25 @@ std::vector<std::vector<uint8_t>> ResolveNoise(BackendOptions options) {
               .DrawVertices(screen, PrimitiveType::kRectangleList));
 
   std::vector<std::vector<uint8_t>> results;
-  for (const TextureFormat format : {TextureFormat::k_8, TextureFormat::k_8_8,
-                                     TextureFormat::k_8_8_8_8, TextureFormat::k_16_16_16_16}) {
-    for (const cmd::Rectangle area : {cmd::Rectangle{0, 0, kSize, kSize},
-                                      {0, 0, 8, 8},
-                                      {40, 104, 112, 120},
-                                      {168, 200, 248, 240}}) {
-      const cmd::Texture texture =
-          gpu.arena().Allocate({.width = kSize, .height = kSize, .format = format, .endian = {}});
-      gpu.Run(gpu.NewStream().Resolve(texture, {.area = area}));
-      const std::vector<uint8_t> bytes = gpu.arena().ReadTexels<uint8_t>(texture);
-      const int32_t pixel = static_cast<int32_t>(bytes.size() / noise.size());
-      std::vector<uint8_t>& inside = results.emplace_back();
-      for (int32_t y = area.top; y < area.bottom; ++y) {
-        const auto row = bytes.begin() + y * int32_t{kSize} * pixel;
-        inside.insert(inside.end(), row + area.left * pixel, row + area.right * pixel);
+  for (uint32_t endian = 0; endian < 6; ++endian) {
+    for (const TextureFormat format : {TextureFormat::k_8, TextureFormat::k_8_8,
+                                       TextureFormat::k_8_8_8_8, TextureFormat::k_16_16_16_16}) {
+      for (const cmd::Rectangle area : {cmd::Rectangle{0, 0, kSize, kSize},
+                                        {0, 0, 8, 8},
+                                        {40, 104, 112, 120},
+                                        {168, 200, 248, 240}}) {
+        const cmd::Texture texture =
+            gpu.arena().Allocate({.width = kSize, .height = kSize, .format = format, .endian = {}});
+        cmd::Texture destination = texture;
+        destination.endian = xenos::Endian{endian};
+        gpu.Run(gpu.NewStream().Resolve(destination, {.area = area}));
+        const std::vector<uint8_t> bytes = gpu.arena().ReadTexels<uint8_t>(texture);
+        const int32_t pixel = static_cast<int32_t>(bytes.size() / noise.size());
+        std::vector<uint8_t>& inside = results.emplace_back();
+        for (int32_t y = area.top; y < area.bottom; ++y) {
+          const auto row = bytes.begin() + y * int32_t{kSize} * pixel;
+          inside.insert(inside.end(), row + area.left * pixel, row + area.right * pixel);
+        }
       }
     }
   }

@@ -194,14 +194,23 @@ class CopyShaderWriter {
 
   // Converted colors.
 
+  // Byte orders of 32 bits exchange pixels of 16 bits: the guest's, with all their host pixels. So
+  // host pixels are loaded from where the store's swap then brings them to the right place.
+  UInt SourceColumns(const UInt& columns) const {
+    if (!surface_.is_scaled() || index_ != CopyShaderIndex::kFull16bpp) return columns;
+    const auto [pixel, part] = Divide(columns ^ 1, surface_.scale().x());
+    const Bool is_exchanged = ExtractBits(dest_info_, 1, 2) == 1;
+    return Select(is_exchanged, Mad(pixel ^ 1, surface_.scale().x(), part), columns);
+  }
+
   // The byte addresses of the first sample that is read, for two or four pixels from `x`. All lie
-  // in one aligned run of four pixels, which no tile's border cuts.
+  // in the tile that has the aligned run of four pixels there.
   UInt LocatePixels(const UInt& x, uint32_t count) {
     const UInt select = sample_select();
     const UInt sample = Select(IsAtLeast(select, CopySampleSelect::k01), (select & 1) << 1, select);
     const UInt words_log2 = surface_.sample_words_log2();
     const UInt run = x & ~3u;
-    const UInt columns = x + (count == 2 ? UInt(0, 1) : UInt(0, 1, 2, 3));
+    const UInt columns = SourceColumns(x + (count == 2 ? UInt(0, 1) : UInt(0, 1, 2, 3)));
     const UInt drawn = surface_.is_scaled() ? Max(columns, first_drawn().x()) : columns;
     const UInt words = (drawn - run) << (words_log2 + surface_.samples_log2().x());
     return (LocateSample(run, sample, words_log2, false) + words) << 2;

@@ -226,7 +226,9 @@ Texel EdramModel::ResolvePixel(const ModelTarget& source, const cmd::Copy& copy,
 void EdramModel::Resolve(const ModelTarget& source, const cmd::Copy& copy, const cmd::Texture& dest,
                          ResolvedMemory& memory, bool fills_first_pixels) const {
   const uint32_t size = source.color ? xenos::GetFormatInfo(dest.format).bits_per_pixel / 8 : 4;
+  // Small pixels change places as the guest's: each with all of its host pixels.
   const uint32_t flip = GetByteFlip(dest.endian, size);
+  const uint32_t byte_flip = flip & (size - 1), pixel_flip = flip / size;
   const uint32_t scale_x = memory.scale.scale_x, scale_y = memory.scale.scale_y;
   const uint32_t first_x = copy.area->left * scale_x + (fills_first_pixels ? scale_x / 2 : 0);
   const uint32_t first_y = copy.area->top * scale_y + (fills_first_pixels ? scale_y / 2 : 0);
@@ -234,8 +236,9 @@ void EdramModel::Resolve(const ModelTarget& source, const cmd::Copy& copy, const
     const auto texel = std::bit_cast<std::array<uint8_t, 16>>(
         ResolvePixel(source, copy, dest.format, std::max(x, first_x) * layout_.scale_x / scale_x,
                      std::max(y, first_y) * layout_.scale_y / scale_y));
-    const size_t address = LocateTexel(dest, copy.slice, size, memory, x, y);
-    for (uint32_t i = 0; i < size; ++i) memory.bytes.at((address + i) ^ flip) = texel[i];
+    const uint32_t dest_x = (x / scale_x ^ pixel_flip) * scale_x + x % scale_x;
+    const size_t address = LocateTexel(dest, copy.slice, size, memory, dest_x, y);
+    for (uint32_t i = 0; i < size; ++i) memory.bytes.at((address + i) ^ byte_flip) = texel[i];
   });
 }
 
