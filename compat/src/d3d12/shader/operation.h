@@ -213,10 +213,16 @@ constexpr uint16_t PlaceWord(uint32_t place) {
   return static_cast<uint16_t>(place * kPlaceScale);
 }
 
-// In the place of an index: the index differs from lane to lane.
+// In the place of an index or selector: it differs from lane to lane.
 inline constexpr uint16_t kVarying = 1;
 
 inline constexpr uint16_t kAbsolute = 1;
 inline constexpr uint16_t kNegate = 2;
+
+// What a conditional return knows: whether other lanes wait anywhere, and who still reads registers
+// of those that leave, if at most the other pixels of their quads do.
+inline constexpr uint16_t kNobodyWaits = 1;
+inline constexpr uint16_t kNobodyReads = 2;
+inline constexpr uint16_t kOnlyQuadsRead = 4;
 
 }  // namespace compat::shader

@@ -124,6 +124,55 @@ TEST(Pixels, LeavingPixelsKeepConstantsForTheQuad) {
   EXPECT_EQ(96.0f, std::bit_cast<float>(run.Output(0)[2]));
 }
 
+// Without outputs the registers of those who left are only kept for derivatives.
+TEST(Pixels, LeavingPixelsServeShadersThatOnlyStore) {
+  struct Case {
+    int line;
+    LaneMask before;  // Who leaves before the derivative, and who after it.
+    LaneMask after;
+  };
+  const Case cases[] = {
+      {__LINE__, 0b1000, 0},
+      {__LINE__, 0xF0F0, 0},
+      {__LINE__, 0, 0x2468'1357},
+      {__LINE__, 0xF000'0000'00F0, 0b0110},
+      {__LINE__, 0x8421'0000'00F0, 0x1234'0000'0000'0000},
+  };
+  TestShader shader(dxbc::ProgramType::kPixel);
+  shader.Input(0).Temps(2).Resource(kView, 0);
+  shader.Add(Opcode::kMul, {Temp(0, "x"), In(0, "x"), In(0, "x")})
+      .Add(Opcode::kRetC, {In(0, "y")})
+      .Add(Opcode::kAdd, {Temp(0, "x"), Temp(0, "x"), Value(100.0f)})
+      .Add(Opcode::kDerivRtxFine, {Temp(0, "y"), Temp(0, "x")})
+      .Add(Opcode::kRetC, {In(0, "z")})
+      .Add(Opcode::kFToU, {Temp(0, "z"), In(0, "x")})
+      .Add(Opcode::kIShl, {Temp(0, "z"), Temp(0, "z"), Value(2u)})
+      .Add(Opcode::kStoreRaw, {View(kView, 0, "x"), Temp(0, "z"), Temp(0, "y")})
+      .Add(Opcode::kRet);
+  for (const Case& row : cases) {
+    const auto value = [&](uint32_t lane) {
+      return static_cast<float>(lane * lane) + (row.before >> lane & 1 ? 0.0f : 100.0f);
+    };
+    for (const InstructionSet set : AvailableInstructionSets()) {
+      Trial run(shader, set);
+      run.resources.memory.assign(kLaneCount, 9);
+      run.executor.Bind(run.program, run.resources);
+      for (uint32_t lane = 0; lane < kLaneCount; ++lane) {
+        run.Input(0).floats()[lane] = static_cast<float>(lane);
+        run.Input(1).words[lane] = row.before >> lane & 1;
+        run.Input(2).words[lane] = row.after >> lane & 1;
+      }
+      run.executor.Run(kAllLanes, kAllLanes);
+      for (uint32_t lane = 0; lane < kLaneCount; ++lane) {
+        const bool has_left = (row.before | row.after) >> lane & 1;
+        const float slope = value(lane | 1) - value(lane & ~1u);
+        EXPECT_EQ(has_left ? 9u : std::bit_cast<uint32_t>(slope), run.resources.memory[lane])
+            << "line " << row.line << ", lane " << lane;
+      }
+    }
+  }
+}
+
 // Modifiers apply to what the neighbours left as well.
 TEST(Pixels, LeavingPixelsServeModifiedReaders) {
   struct Case {

@@ -182,7 +182,7 @@ void ProgramBuilder::BuildSwitch(const Instruction& instruction) {
   block.switch_index = static_cast<uint32_t>(program_.switches.size());
   program_.switches.emplace_back();
   Word(OperationWord(Operation::kSwitch));
-  Word(selector);
+  Word(selector | (IsUniform(selector) ? 0 : kVarying));
   Word(block.level);
   LongWord(block.switch_index);
   MeetNext();
@@ -261,8 +261,17 @@ void ProgramBuilder::BuildReturn(const Instruction& instruction) {
   Word(OperationWord(instruction.test_nonzero ? Operation::kReturnIfNonZero
                                               : Operation::kReturnIfZero));
   Word(condition);
-  Word(is_last);
+  Word(ReturnFlags());
   MeetNext();
+}
+
+uint16_t ProgramBuilder::ReturnFlags() const {
+  const bool may_wait = std::any_of(blocks_.begin() + 1, blocks_.end(),
+                                    [](const Block& block) { return !block.is_uniform; });
+  if (may_wait) return 0;
+  if (program_.output_count) return kNobodyWaits;
+  return kNobodyWaits |
+         (lifetimes_.IsObservedAfter(instruction_index_) ? kOnlyQuadsRead : kNobodyReads);
 }
 
 bool ProgramBuilder::BuildFlow(const Instruction& instruction) {

@@ -80,6 +80,10 @@ Lifetimes::Set Lifetimes::ObservedAfter(uint32_t index) const {
   return observed;
 }
 
+bool Lifetimes::IsObservedAfter(uint32_t index) const {
+  return std::ranges::any_of(observed_until_, [&](uint32_t last) { return index < last; });
+}
+
 bool Lifetimes::IsNeeded(uint32_t flow_instruction, uint32_t component) const {
   const Set& needed = flows_[flow_instruction].needed;
   return needed.empty() || needed[component / 64] >> component % 64 & 1;

@@ -26,6 +26,9 @@ class Lifetimes {
   // the quad may need it.
   bool IsNeeded(uint32_t flow_instruction, uint32_t component) const;
 
+  // Whether derivatives may still read any register of a pixel that returns here.
+  bool IsObservedAfter(uint32_t index) const;
+
  private:
   // A bit per component.
   using Set = std::vector<uint64_t>;

@@ -172,6 +172,7 @@ class ProgramBuilder {
   void BuildLabel(const Instruction& instruction);
   void BuildJump(const Instruction& instruction);
   void BuildReturn(const Instruction& instruction);
+  uint16_t ReturnFlags() const;
 
   ShaderCode& source_;
   const Lifetimes lifetimes_;

@@ -20,6 +20,13 @@ inline Floats RawMax(Floats a, Floats b) {
 inline Words IsNan(Floats value) {
   return (Words)_mm512_movm_epi32(_mm512_cmp_ps_mask(value, value, _CMP_UNORD_Q));
 }
+// 0 where a factor is, whatever the other. The masks' own registers leave the vectors' to four
+// components at a time.
+inline Floats GuardedProduct(Floats a, Floats b) {
+  const __mmask16 a_counts = _mm512_cmp_ps_mask(a, Floats{}, _CMP_NEQ_UQ);
+  const __mmask16 both_count = _mm512_mask_cmp_ps_mask(a_counts, b, Floats{}, _CMP_NEQ_UQ);
+  return _mm512_maskz_mul_ps(both_count, a, b);
+}
 template <int kMode>
 inline Floats Round(Floats value) {
   return _mm512_roundscale_ps(value, kMode | _MM_FROUND_NO_EXC);

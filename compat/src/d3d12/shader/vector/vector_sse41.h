@@ -20,6 +20,10 @@ inline Floats RawMax(Floats a, Floats b) {
 inline Words IsNan(Floats value) {
   return (Words)_mm_cmpunord_ps(value, value);
 }
+// 0 where a factor is, whatever the other.
+inline Floats GuardedProduct(Floats a, Floats b) {
+  return (Floats)((Words)(a * b) & ~((Words)(a == 0.0f) | (Words)(b == 0.0f)));
+}
 template <int kMode>
 inline Floats Round(Floats value) {
   return _mm_round_ps(value, kMode | _MM_FROUND_NO_EXC);

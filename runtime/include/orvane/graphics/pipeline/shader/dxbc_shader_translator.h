@@ -15,6 +15,7 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -265,6 +266,9 @@ class DxbcShaderTranslator : public ShaderTranslator {
   // interlock_address.cpp, interlock_depth_stencil.cpp, interlock_color.cpp.
   EdramLayout edram_layout() const { return {draw_resolution_scale_x_, draw_resolution_scale_y_}; }
   void EmitPsiEdramAddressAndCoverage();
+  // Calls the function for each of the four samples a pixel may have. At run time all but the first
+  // are passed over where there is only one.
+  void ForEachPsiSample(const std::function<void(uint32_t)>& emit);
   void LoadEdramWord(Scalar target, Scalar address);
   void StoreEdramWord(Scalar address, Scalar value);
   // Whether the depth test has to wait for what the shader does.

@@ -72,6 +72,14 @@ void DxbcShaderTranslator::EmitPsiEdramAddressAndCoverage() {
   a.OpEndIf();
 }
 
+void DxbcShaderTranslator::ForEachPsiSample(const std::function<void(uint32_t)>& emit) {
+  emit(0);
+  code_assembler_.OpIf(When::kNonZero,
+                       LoadSystemConstant(SystemConstant::br_sample_count_log2).y());
+  for (uint32_t sample = 1; sample < 4; ++sample) emit(sample);
+  code_assembler_.OpEndIf();
+}
+
 void DxbcShaderTranslator::LoadEdramWord(Scalar target, Scalar address) {
   code_assembler_.OpLdUAVTyped(target, address, 1,
                                Src::U(AssignUav(views_.uav_index_edram), 1, "x"));

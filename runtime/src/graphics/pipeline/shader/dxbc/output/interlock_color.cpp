@@ -46,13 +46,13 @@ void DxbcShaderTranslator::EmitPsiOutputMerger() {
     EmitPsiDepthStencilTest();
   } else {
     // What the early test left to write, if the pixel lived.
-    for (uint32_t sample = 0; sample < 4; ++sample) {
+    ForEachPsiSample([&](uint32_t sample) {
+      if (sample) a.OpIAdd(address, address, Src::L(edram_layout().SampleStep(sample - 1)));
       a.OpAnd(test, coverage, Src::L(16u << sample));
       a.OpIf(When::kNonZero, test);
       StoreEdramWord(address, Scalar(temps_.system_temp_depth_stencil, sample));
       a.OpEndIf();
-      if (sample < 3) a.OpIAdd(address, address, Src::L(edram_layout().SampleStep(sample)));
-    }
+    });
   }
 
   if (!is_depth_only_pixel_shader_) {
@@ -103,14 +103,14 @@ void DxbcShaderTranslator::EmitPsiColorTargetWrite(uint32_t rt_index) {
   a.OpIf(When::kNonZero, target.test);
   PreparePsiColor(target);
   AddressPsiColor(target);
-  for (uint32_t sample = 0; sample < 4; ++sample) {
+  ForEachPsiSample([&](uint32_t sample) {
+    if (sample) AddressNextPsiColor(target, sample - 1);
     a.OpAnd(target.test, coverage, Src::L(1u << sample));
     a.OpIf(When::kNonZero, target.test);
     MergePsiColor(target);
     StorePsiColor(target);
     a.OpEndIf();
-    if (sample < 3) AddressNextPsiColor(target, sample);
-  }
+  });
   a.OpEndIf();
   PopSystemTemp(2);
 }

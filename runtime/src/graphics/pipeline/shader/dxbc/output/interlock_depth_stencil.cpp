@@ -80,7 +80,8 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
     a.OpAdd(center, center, depth);
   }
 
-  for (uint32_t sample = 0; sample < 4; ++sample) {
+  ForEachPsiSample([&](uint32_t sample) {
+    if (sample) a.OpIAdd(address, address, Src::L(edram_layout().SampleStep(sample - 1)));
     const Src sample_bit = Src::L(1u << sample);
     const auto fail = [&] { a.OpAnd(coverage, coverage, Src::L(~(1u << sample))); };
     a.OpAnd(Scalar(temp, 3), coverage, sample_bit);
@@ -141,8 +142,9 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
       a.OpEndIf();
     }
     a.OpEndIf();
-    a.OpIAdd(address, address, Src::L(edram_layout().SampleStep(sample)));
-  }
+    // Back to the first.
+    if (sample == 3) a.OpIAdd(address, address, Src::L(edram_layout().SampleStep(sample)));
+  });
 
   if (!is_late) {
     // Pixels with nothing left to do may leave, but only all four of a quad together: the shader's
