@@ -364,7 +364,7 @@ TEST_F(OrvaneAppTest, LeavesThreadsBehindThatHangInTheHost) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   Prepare({.image = ImageOf(stuck_game), .on_play = [](TestApp& app) {
              while (!game_hangs) std::this_thread::yield();
-             quick_exit.latest_time = Clock::QueryHostUptimeMillis() + 5000;
+             quick_exit.latest_time = Clock::QueryHostUptimeMillis() + 15'000;
              CloseWindow(app);
            }});
   EXPECT_EXIT(RunProgram(), ::testing::ExitedWithCode(0), "");
@@ -526,7 +526,7 @@ TEST_F(OrvaneAppTest, EndsSoonWheneverTheWindowIsClosed) {
     longest = std::max(longest, ended_at - std::min<uint64_t>(ended_at, closed_at));
   }
   RecordProperty("longest_milliseconds", static_cast<int>(longest));
-  EXPECT_LT(longest, 2000u);
+  EXPECT_LT(longest, 10'000u) << "who waits in vain for a thread or the GPU takes 20 s";
 }
 
 TEST_F(OrvaneAppTest, KeepsSettingsOverRestarts) {

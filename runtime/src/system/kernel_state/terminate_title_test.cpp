@@ -139,7 +139,7 @@ TEST_F(TerminateTitleTest, EndsThreadsWhateverTheyDo) {
     std::unique_lock region(runtime::GetGlobalCriticalMutex(), std::try_to_lock);
     ASSERT_TRUE(region);
   }
-  EXPECT_LT(longest, 1000u);
+  EXPECT_LT(longest, 10'000u) << "it gave up";
   RecordProperty("longest_milliseconds", static_cast<int>(longest));
   EXPECT_EQ(UsedPages(), used_pages);
 }

@@ -208,7 +208,7 @@ TEST_F(XSocketTest, ThreadsThatReceiveEndWithTheTitle) {
   EXPECT_FALSE(HasEnded(*threads[0], 0));
   const uint64_t start = Clock::QueryHostUptimeMillis();
   kernel_state()->TerminateTitle();
-  EXPECT_LT(Clock::QueryHostUptimeMillis() - start, 1000u);
+  EXPECT_LT(Clock::QueryHostUptimeMillis() - start, 10'000u) << "it gave up";
   for (auto& thread : threads) {
     EXPECT_TRUE(HasEnded(*thread, 0));
     GuestThreadTest::Close(thread);

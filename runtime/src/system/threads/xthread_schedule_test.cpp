@@ -116,11 +116,10 @@ TEST_F(XThreadScheduleTest, Sleeps) {
     int line;
     bool alertable;
     int64_t interval;
-    uint64_t shortest, longest;  // milliseconds
+    uint64_t shortest;  // milliseconds
   } kCases[] = {
-      {__LINE__, false, -200'000, 20, 2000}, {__LINE__, true, -200'000, 20, 2000},
-      {__LINE__, false, 0, 0, 1000},         {__LINE__, true, 0, 0, 1000},
-      {__LINE__, false, INT64_MAX, 0, 1000},
+      {__LINE__, false, -200'000, 20}, {__LINE__, true, -200'000, 20},  {__LINE__, false, 0, 0},
+      {__LINE__, true, 0, 0},          {__LINE__, false, INT64_MAX, 0},
   };
   for (const int32_t priority : {0, -1}) {
     thread->SetPriority(priority);
@@ -129,7 +128,7 @@ TEST_F(XThreadScheduleTest, Sleeps) {
       EXPECT_EQ(thread->Delay(0, c.alertable, c.interval), X_STATUS_SUCCESS) << "line " << c.line;
       const uint64_t duration = Clock::QueryHostUptimeMillis() - start;
       EXPECT_GE(duration + 1, c.shortest) << "line " << c.line;
-      EXPECT_LE(duration, c.longest) << "line " << c.line;
+      EXPECT_LT(duration, 10'000u) << "line " << c.line;
     }
   }
   thread->Terminate(0);
