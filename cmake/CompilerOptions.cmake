@@ -30,10 +30,13 @@ set(VEYRA_TRANSLATED_OPTIONS
 
 # A library of translated units. Their code becomes one section of the program, by which the runtime
 # knows where it may stop guest threads. The compiler names no sections for whole units, so theirs is
-# renamed. Programs that find the units only through static initialisers link the whole archive.
+# renamed. Without that place of its own for rarely used code, GCC gives it wrong unwind tables, so it
+# stays with the rest. Programs that find the units only through static initialisers link the whole
+# archive.
 function(veyra_translated_library name)
   add_library(${name} STATIC ${ARGN})
-  target_compile_options(${name} PRIVATE ${VEYRA_TRANSLATED_OPTIONS} -fno-reorder-functions)
+  target_compile_options(${name} PRIVATE ${VEYRA_TRANSLATED_OPTIONS}
+    -fno-reorder-functions -fno-reorder-blocks-and-partition)
   add_custom_command(TARGET ${name} POST_BUILD
     COMMAND ${CMAKE_OBJCOPY} --rename-section .text=translated_code $<TARGET_FILE:${name}>
     VERBATIM)
