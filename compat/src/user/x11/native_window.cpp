@@ -57,6 +57,11 @@ auto WordsOf(const Record& record) {
   return std::bit_cast<std::array<uint32_t, sizeof(Record) / 4>>(record);
 }
 
+bool ManagesFullscreen(Connection& connection) {
+  const std::vector<uint32_t> supported = connection.GetWords(connection.root(), "_NET_SUPPORTED");
+  return std::ranges::count(supported, connection.Atom(kFullscreen)) != 0;
+}
+
 }  // namespace
 
 NativeWindow::NativeWindow(Connection& connection, const RECT& bounds)
@@ -144,8 +149,11 @@ void NativeWindow::SetHints(const Placement& wanted) {
                              .largest = size,
                              .gravity = XCB_GRAVITY_STATIC};
   connection_.SetWords(id_, "WM_NORMAL_HINTS", "WM_SIZE_HINTS", WordsOf(size_hints));
+  // In fullscreen the frame goes by itself. GNOME's window manager shows a window magnified for
+  // good that does without a frame there and asks for it again.
+  const bool is_frame_hidden = wanted.is_fullscreen && ManagesFullscreen(connection_);
   const FrameHints frame_hints{.flags = FrameHints::kDecorations,
-                               .has_decorations = wanted.has_frame};
+                               .has_decorations = wanted.has_frame || is_frame_hidden};
   connection_.SetWords(id_, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", WordsOf(frame_hints));
 }
 

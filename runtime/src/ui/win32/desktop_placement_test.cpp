@@ -117,6 +117,17 @@ TEST_F(DesktopPlacement, FullscreenAndBackWithoutDrift) {
   EXPECT_FALSE(desktop_.HasState(id_, kFullscreen));
 }
 
+// GNOME's shows a window magnified that has asked for its frame again.
+TEST_F(DesktopPlacement, TheWindowManagerTakesTheFrameAwayInFullscreen) {
+  Open();
+  for (const bool is_fullscreen : {false, true, false}) {
+    window_->SetFullscreen(is_fullscreen);
+    ASSERT_TRUE(Await([&] { return desktop_.HasState(id_, kFullscreen) == is_fullscreen; }));
+    EXPECT_THAT(desktop_.Run(fmt::format("xprop -id {} _MOTIF_WM_HINTS", id_)),
+                HasSubstr("0x2, 0x0, 0x1"));
+  }
+}
+
 TEST_F(DesktopPlacement, FullscreenByTheWindowManagerIsNotTheWindowsOwnSize) {
   Open();
   Ask("-b add,fullscreen");

@@ -1,5 +1,7 @@
 // Prompts from the game's threads, answered by key and mouse messages to the window.
 #include <orvane/core/cvar.h>
+#include <orvane/input/input_system.h>
+#include <orvane/input/mnk/mnk_input_driver.h>
 #include <orvane/kernel/kernel_setup.h>
 #include <orvane/system/runtime.h>
 #include <spdlog/sinks/basic_file_sink.h>
@@ -26,10 +28,19 @@ uint64_t Listen() {
   return listener;
 }
 
+std::unique_ptr<system::IInputSystem> MakeKeyboardAndMouse(bool) {
+  std::vector<std::unique_ptr<input::InputDriver>> drivers;
+  drivers.push_back(std::make_unique<input::mnk::MnkInputDriver>());
+  return std::make_unique<input::InputSystem>(std::move(drivers));
+}
+
 class XamDialogs : public DialogTest {
  protected:
   XamDialogs() {
-    EXPECT_EQ(runtime_.Setup({.kernel_setup = DefaultKernelSetup, .tool_mode = true}), 0u);
+    EXPECT_EQ(runtime_.Setup({.input_factory = MakeKeyboardAndMouse,
+                              .kernel_setup = DefaultKernelSetup,
+                              .tool_mode = true}),
+              0u);
     runtime_.set_app_context(&window_->app_context());
     runtime_.set_imgui_drawer(&drawer_);
     runtime_.kernel_state()->StartDispatchWorker();
@@ -48,6 +59,8 @@ class XamDialogs : public DialogTest {
     }
     Settle();
   }
+  // Known at once, while `active_dialog_count` waits for the game's thread.
+  bool IsAnyDialogLeft() { return drawer_.GetIO().ConfigFlags & ImGuiConfigFlags_NavEnableGamepad; }
   // In the bottom row of the dialog that shows, whose first buttons have that label.
   void ClickButton(int index, const char* label) {
     const ImGuiWindow* const popup = ImGui::GetTopMostPopupModal();
@@ -91,6 +104,23 @@ class XamDialogs : public DialogTest {
   Runtime runtime_{folder_.path(), folder_ / "user", {}, {}};
   uint64_t listener_;
 };
+
+TEST_F(XamDialogs, ThePointerIsFreeWhileTheGameWaitsAndPollsNothing) {
+  const auto is_pointer_held = [&] {
+    window_->app_context().ExecutePendingFunctionsFromUIThread(/*is_final=*/false);
+    return window_->IsMouseCaptureRequested();
+  };
+  cvars::mnk_mode() = true;
+  auto& input = static_cast<input::InputSystem&>(*runtime_.input_system());
+  input.AttachWindow(window_.operator->());
+  input.GetState(0, nullptr);
+  ASSERT_TRUE(is_pointer_held());
+  auto box = ShowBox(u"Yes");
+  AwaitDialogs(1);
+  EXPECT_FALSE(is_pointer_held());
+  Press(kEnter);
+  EXPECT_THAT(box.get(), ElementsAre(0, 2));
+}
 
 TEST_F(XamDialogs, AchievementsThatComeTogetherAreShownOneAfterTheOther) {
   const auto toasts_in_a_frame = [&] {
@@ -267,7 +297,7 @@ TEST_F(XamDialogs, KeysAndPadsAnswerABoxWhoseActiveButtonIsMarked) {
     for (const int button : c.buttons) {
       other.Press(button);
       Settle();
-      EXPECT_EQ(active_dialog_count, 1) << "the game would hear the rest of the press";
+      EXPECT_TRUE(IsAnyDialogLeft()) << "the game would hear the rest of the press";
       other.Release(button);
       Settle();
     }
