@@ -13,6 +13,8 @@ using orvane::be_u32;
 
 inline constexpr uint32_t kPictureWidth = 1280;
 inline constexpr uint32_t kPictureHeight = 720;
+// The picture has as many pixels on a screen of 4:3, where they are narrower than high.
+inline constexpr float kNarrowPixelWidth = 0.75f;
 
 struct Color {
   be_f32 red, green, blue;
@@ -46,7 +48,7 @@ struct alignas(16) Scene {
   Color dark_tile = {0.1f, 0.09f, 0.13f};
   be_f32 floor_gloss = 0.35f;
   Color light_tile = {0.62f, 0.55f, 0.5f};
-  be_f32 unused = 0;
+  be_f32 pixel_width = 1;  // for a height of 1
   Sphere spheres[7] = {
       {{0.5f, 1.0f, 5.2f}, 1.0f, {1.0f, 0.8f, 0.42f}},
       {{-1.65f, 0.8f, 6.0f}, 0.8f, {0.95f, 0.45f, 0.35f}},

@@ -68,6 +68,12 @@ TEST_F(SceneTest, IsFinerAtTwiceTheResolution) {
   EXPECT_GT(divided_pixels, 1000);
 }
 
+TEST_F(SceneTest, IsDrawnForTheShapeOfTheScreen) {
+  EXPECT_EQ(FindFault(Draw("--window_width=1280 --window_height=1080"), kTurningFrameCount,
+                      kNarrowPixelWidth),
+            "");
+}
+
 TEST_F(SceneTest, IsWholeFromItsFirstFrameOnceItsPipelinesAreStored) {
   Draw("");
   Draw("--d3d12_debug_swap_capture_path=first.bmp");

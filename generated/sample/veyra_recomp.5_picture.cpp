@@ -6,10 +6,14 @@
 //   v73-v75  horizon                  v76-v78  dark tile           v79-v81  light tile
 //   v82-v84  camera                   v85  brightness of the sun   v86  glow of the sky
 //   v87  shade                        v88  haze                    v89  gloss of the floor
-//   v90  distance after a bounce      v91  one pixel               v120  0
-//   v121  1/4                         v122  1/2                    v123  1
-//   v124  255                         v125  very far
+//   v90  distance after a bounce      v91  one pixel               v92  width of a pixel
+//   v120  0                           v121  1/4                    v122  1/2
+//   v123  1                           v124  255                    v125  very far
 // and r31 is the scene.
+#include <orvane/graphics/video_mode.h>
+
+#include <bit>
+
 #include "veyra_recomp.h"
 
 namespace sample {
@@ -26,14 +30,26 @@ struct Drawing {
 void ShowPicture(PPCContext& ctx, uint8_t* base) {
   ctx.r12 = ctx.lr;
   SaveGprs<29>(ctx, base);
-  stwu(base, ctx.r1, ctx.r1, -144);
+  stwu(base, ctx.r1, ctx.r1, -192);
   ctx.r31 = ctx.r1 + 80;
 
   ctx.r11 = kData;
   ctx.r11 = lwz(base, ctx.r11 + offsetof(Data, scene));
   stw(base, ctx.r11, ctx.r31 + offsetof(Drawing, scene));
+
+  ctx.r3 = ctx.r1 + 112;
+  ctx.lr = 0x82180724;
+  __imp__VdQueryVideoMode(ctx, base);
+  ctx.r11 = lwz(base, ctx.r1 + 112 + offsetof(orvane::graphics::X_VIDEO_MODE, is_widescreen));
+  ctx.cr0 = cmplw(ctx.xer, ctx.r11, 0);
+  if (!ctx.cr0.eq) goto wide;
+  ctx.r11 = std::bit_cast<uint32_t>(kNarrowPixelWidth);
+  ctx.r10 = lwz(base, ctx.r31 + offsetof(Drawing, scene));
+  stw(base, ctx.r11, ctx.r10 + offsetof(Scene, pixel_width));
+
+wide:
   ctx.r3 = 4 * kPictureWidth * kPictureHeight;
-  ctx.lr = 0x82180728;
+  ctx.lr = 0x82180748;
   __imp__SampleAllocate(ctx, base);
   stw(base, ctx.r3, ctx.r31 + offsetof(Drawing, pixels));
   ctx.r11 = 0;
@@ -44,7 +60,7 @@ void ShowPicture(PPCContext& ctx, uint8_t* base) {
 start:
   ctx.r3 = kDrawRowsAddress;
   ctx.r4 = ctx.r31;
-  ctx.lr = 0x82180750;
+  ctx.lr = 0x82180770;
   __imp__SampleCreateThread(ctx, base);
   stwu(base, ctx.r3, ctx.r30, 4);
   ctx.r29 = ctx.r29 - 1;
@@ -52,7 +68,7 @@ start:
   if (!ctx.cr0.eq) goto start;
 
   ctx.r3 = ctx.r31;
-  ctx.lr = 0x82180768;
+  ctx.lr = 0x82180788;
   DrawRows(ctx, base);
   ctx.r3 = kWorkerCount;
   ctx.r4 = ctx.r31 + offsetof(Drawing, workers);
@@ -60,7 +76,7 @@ start:
   ctx.r6 = 1;
   ctx.r7 = 0;
   ctx.r8 = 0;
-  ctx.lr = 0x82180784;
+  ctx.lr = 0x821807A4;
   __imp__NtWaitForMultipleObjectsEx(ctx, base);
   ctx.r30 = ctx.r3;
 
@@ -69,7 +85,7 @@ close:
   ctx.r11 = rlwinm(ctx.r29, 2, 0, 29);
   ctx.r11 = ctx.r11 + ctx.r31;
   ctx.r3 = lwz(base, ctx.r11 + offsetof(Drawing, workers) - 4);
-  ctx.lr = 0x8218079C;
+  ctx.lr = 0x821807BC;
   __imp__SampleClose(ctx, base);
   ctx.r29 = ctx.r29 - 1;
   ctx.cr0 = cmpw(ctx.xer, ctx.r29, 0);
@@ -79,7 +95,7 @@ close:
   ctx.r4 = kWorkerCount + 1;
   ctx.r5 = kPictureWidth;
   ctx.r6 = kPictureHeight;
-  ctx.lr = 0x821807BC;
+  ctx.lr = 0x821807DC;
   __imp__SamplePrint(ctx, base);
   ctx.r10 = lwz(base, ctx.r31 + offsetof(Drawing, pixels));
   ctx.r11 = kData;
@@ -88,7 +104,7 @@ close:
   // 1 when the wait gave 0.
   ctx.r11 = cntlzw(ctx.r30);
   ctx.r3 = rlwinm(ctx.r11, 27, 31, 31);
-  ctx.r1 = ctx.r1 + 144;
+  ctx.r1 = ctx.r1 + 192;
   return RestoreGprs<29>(ctx, base);
 }
 
@@ -130,6 +146,7 @@ void DrawRows(PPCContext& ctx, uint8_t* base) {
   ctx.v79 = vspltw<0>(ctx.v0);
   ctx.v80 = vspltw<1>(ctx.v0);
   ctx.v81 = vspltw<2>(ctx.v0);
+  ctx.v92 = vspltw<3>(ctx.v0);
   ctx.v0 = lvx(base, ctx.r31 + offsetof(Scene, camera));
   ctx.v82 = vspltw<0>(ctx.v0);
   ctx.v83 = vspltw<1>(ctx.v0);
@@ -174,17 +191,18 @@ reserve:
   ctx.v61 = vmulfp128(ctx.v0, ctx.v91);  // v61: how far rays rise
   ctx.v1 = vspltw<1>(ctx.v1);
   ctx.v0 = lvx(base, ADDRESS_OF(quarter_columns));
-  ctx.v60 = vsubfp(ctx.v0, ctx.v1);  // v60: columns from the middle
+  ctx.v0 = vsubfp(ctx.v0, ctx.v1);
+  ctx.v60 = vmulfp128(ctx.v0, ctx.v92);  // v60: how far from the middle
 
   ctx.r11 = mullw(ctx.r29, 4 * kPictureWidth);
   ctx.r28 = lwz(base, ctx.r30 + offsetof(Drawing, pixels));
   ctx.r28 = ctx.r28 + ctx.r11;
   ctx.r27 = kPictureWidth;
 next_pixel:
-  ctx.lr = 0x82180964;
+  ctx.lr = 0x8218096C;
   DrawPixel(ctx, base);
   SetVectorFpMode(ctx);
-  ctx.v60 = vaddfp(ctx.v60, ctx.v123);
+  ctx.v60 = vaddfp(ctx.v60, ctx.v92);
   ctx.r28 = ctx.r28 + 4;
   ctx.r27 = ctx.r27 - 1;
   ctx.cr0 = cmpw(ctx.xer, ctx.r27, 0);

@@ -28,7 +28,7 @@ T* InBlock(GpuCommands& gpu, uint32_t place) {
 }
 
 // Reads the commands into a new block, and tells the GPU of it. False when there is no such file.
-bool SetUpGpu(PPCContext& ctx, uint8_t* base) {
+bool SetUpGpu(PPCContext& ctx, uint8_t* base, bool is_wide) {
   const uint32_t block = Call(ctx, base, __imp__SampleAllocate, kGpuBlockSize);
   const uint32_t physical = block & 0x1FFFFFFF;
   if (Call(ctx, base, __imp__SampleReadFile, ADDRESS_OF(gpu_path), block, kGpuRingPlace) == 0) {
@@ -42,6 +42,10 @@ bool SetUpGpu(PPCContext& ctx, uint8_t* base) {
   gpu.front_buffer[1] += block;
   gpu.mark_stream[0] += physical / 4;
   gpu.backdrop[1] |= data.picture & 0x1FFFFFFF;
+  if (!is_wide) {
+    gpu.projection[0][0] = gpu.projection[0][0] / kNarrowPixelWidth;
+    gpu.firefly_width = static_cast<uint16_t>(gpu.firefly_width / kNarrowPixelWidth);
+  }
 
   gpu.event = Call(ctx, base, __imp__SampleCreateEvent);
   Call(ctx, base, __imp__VdInitializeRingBuffer, physical + kGpuRingPlace, kGpuRingSizeLog2);
@@ -117,7 +121,8 @@ void ShowGpu(PPCContext& ctx, uint8_t* base) {
   Call(ctx, base, __imp__SamplePrint, ADDRESS_OF(video_mode), mode.display_width,
        mode.display_height, mode.refresh_rate.get());
   const uint64_t start = mftb();
-  if (!SetUpGpu(ctx, base) || !ShowDie(ctx, base)) {
+  const bool is_wide = mode.is_widescreen != 0;
+  if (!SetUpGpu(ctx, base, is_wide) || !ShowDie(ctx, base)) {
     ctx.r3 = 0;
     return;
   }

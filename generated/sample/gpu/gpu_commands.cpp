@@ -3,6 +3,7 @@
 #include <orvane/graphics/command_processor.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstddef>
 #include <stdexcept>
@@ -41,12 +42,12 @@ cmd::Texture Filtered(cmd::Texture texture) {
   return texture;
 }
 
-std::vector<cmd::Float4> Projection() {
+std::array<cmd::Float4, 4> Projection() {
   constexpr float kRight = 2 * kDieColumn / kFrameWidth - 1, kUp = 1 - 2 * kDieRow / kFrameHeight;
-  return {{2 * kDieFocalLength / kFrameWidth, 0, kRight, kRight * kDieDistance},
-          {0, 2 * kDieFocalLength / kFrameHeight, kUp, kUp * kDieDistance},
-          {0, 0, 0, 1},
-          {0, 0, 1, kDieDistance}};
+  return {{{2 * kDieFocalLength / kFrameWidth, 0, kRight, kRight * kDieDistance},
+           {0, 2 * kDieFocalLength / kFrameHeight, kUp, kUp * kDieDistance},
+           {0, 0, 0, 1},
+           {0, 0, 1, kDieDistance}}};
 }
 
 // Writes the commands of a frame.
@@ -74,7 +75,7 @@ class Frame {
     stream_.SetGammaTable(ramp)
         .LoadConstants(cmd::Bank::kFloat, 4 * kAngles, {offsetof(GpuCommands, angles), 8})
         .SetConstants(ShaderType::kVertex, kMarkStep, {{0, 1, 0, 0}})
-        .SetConstants(ShaderType::kVertex, kProjection, Projection());
+        .LoadConstants(cmd::Bank::kFloat, 4 * kProjection, {offsetof(GpuCommands, projection), 16});
   }
 
   // Everything for the next draw but its state and its vertices.
@@ -171,7 +172,8 @@ class Frame {
         .Set(cmd::ShaderState{.parameter_interpolator = 1})
         .Set(cmd::DepthStencil{.depth = kNearestWins.depth, .depth_write = false})
         .Set(cmd::Blend{.dest = BlendFactor::kOne})
-        .Set(cmd::Points{kFireflySize, kFireflySize})
+        .LoadConstants(cmd::Bank::kRegisters, reg::PA_SU_POINT_SIZE - reg::RB_SURFACE_INFO,
+                       {offsetof(GpuCommands, firefly_width), 1})
         .DrawVertices(Fireflies(), PrimitiveType::kPointList);
   }
 
@@ -187,6 +189,7 @@ std::vector<uint8_t> WriteGpuCommands() {
   cmd::Arena arena(0, bytes);
   const uint32_t record = arena.Allocate(cmd::Arena::kPageSize);
   GpuCommands& file = *new (bytes.data() + record) GpuCommands();
+  for (size_t row = 0; row < 4; ++row) std::ranges::copy(Projection()[row], file.projection[row]);
   std::ranges::copy(kFrontBuffer.Words(), file.front_buffer);
   std::ranges::copy(PlainTexture(kPictureWidth, kPictureHeight, 0).Words(), file.backdrop);
   std::ranges::copy(cmd::ExportStream{kGpuMarksPlace, kGpuDrawCount}.Words(), file.mark_stream);

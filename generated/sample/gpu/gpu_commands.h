@@ -14,6 +14,7 @@ namespace sample {
 
 using orvane::be_f32;
 using orvane::be_i64;
+using orvane::be_u16;
 using orvane::be_u32;
 
 // A frame takes twice this in the ring: its own commands, then those of VdSwap.
@@ -49,6 +50,9 @@ struct GpuCommands {
   be_u32 backdrop[6];     // a texture, once the picture's physical address is in the second word
   be_f32 angles[4];       // yaw and pitch
   be_u32 mark_stream[4];  // once a quarter of the block's physical address is added to the first
+  be_f32 projection[4][4];
+  be_u16 firefly_width = kFireflyEighths;
+  be_u16 firefly_height = kFireflyEighths;
 
   // Written by the GPU
   be_u32 read_index;

@@ -26,6 +26,7 @@ inline constexpr float kDieFocalLength = 620;  // in pixels
 inline constexpr float kRingInnerRadius = 1.8f, kRingOuterRadius = 2.4f;
 inline constexpr float kFireflyDistance = 2.9f;  // the largest
 inline constexpr float kFireflySize = 12;        // in pixels
+inline constexpr auto kFireflyEighths = static_cast<uint16_t>(8 * kFireflySize);
 
 // Colours, as 0xRRGGBB
 inline constexpr uint32_t kEmblemGround = 0x1C2F5E;

@@ -105,9 +105,10 @@ Vector Follow(Ray ray) {
   return seen;
 }
 
-Vector SeenAt(float column, float row) {
+Vector SeenAt(float column, float row, float pixel_width) {
   const float pixel = 1 / scene.focal_length;
-  const Vector way((column - scene.center_column) * pixel, (scene.horizon_row - row) * pixel, 1);
+  const Vector way((column - scene.center_column) * pixel_width * pixel,
+                   (scene.horizon_row - row) * pixel, 1);
   return Follow({scene.camera, way * (1 / std::sqrt(Dot(way, way)))});
 }
 
@@ -117,11 +118,13 @@ uint32_t Shade(float light) {
 
 }  // namespace
 
-compat::Image DrawExpectedBackdrop() {
+compat::Image DrawExpectedBackdrop(float pixel_width) {
   compat::Image picture{kPictureWidth, kPictureHeight, {}};
   for (uint32_t y = 0; y < kPictureHeight; ++y) {
     for (uint32_t x = 0; x < kPictureWidth; ++x) {
-      const auto quarter = [&](float right, float down) { return SeenAt(x + right, y + down); };
+      const auto quarter = [&](float right, float down) {
+        return SeenAt(x + right, y + down, pixel_width);
+      };
       const Vector mean = ((quarter(0.25f, 0.25f) + quarter(0.75f, 0.25f)) +
                            (quarter(0.25f, 0.75f) + quarter(0.75f, 0.75f))) *
                           0.25f;

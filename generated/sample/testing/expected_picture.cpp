@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <optional>
 
 #include "gpu/shapes.h"
@@ -41,6 +42,11 @@ uint32_t Mix(uint32_t from, uint32_t to, float part) {
   return mixed;
 }
 
+struct View {
+  int32_t yaw;
+  float pixel_width;  // for a height of 1
+};
+
 // What is seen at a place. Neighbours with the same patch have no edge between them.
 struct Sight {
   int patch = 0;
@@ -59,10 +65,11 @@ Sight LookAtFace(const Vector& place, size_t axis) {
   return {10 + 4 * row + column, (row + column) % 2 ? kDarkSquare : kLightSquare, 2};
 }
 
-Sight LookAtDie(float column, float row, int32_t yaw) {
-  const Vector eye = ToDie({0, 0, -kDieDistance}, yaw);
-  const Vector way =
-      ToDie({(column - kDieColumn) / kDieFocalLength, (kDieRow - row) / kDieFocalLength, 1}, yaw);
+Sight LookAtDie(float column, float row, const View& view) {
+  const Vector eye = ToDie({0, 0, -kDieDistance}, view.yaw);
+  const Vector way = ToDie({(column - kDieColumn) * view.pixel_width / kDieFocalLength,
+                            (kDieRow - row) / kDieFocalLength, 1},
+                           view.yaw);
   Sight nearest;
   const auto meet = [&](size_t axis, float plane) {
     const float distance = (plane - eye[axis]) / way[axis];
@@ -82,30 +89,33 @@ Sight LookAtDie(float column, float row, int32_t yaw) {
   return {30, Mix(kRingInner, kRingOuter, across), 5, distance};
 }
 
-Sight LookAt(float column, float row, int32_t yaw) {
+Sight LookAt(float column, float row, const View& view) {
   const float cell = (column - kGaugeLeft) / kGaugeCellSize;
   if (row >= kGaugeTop && row < kGaugeTop + kGaugeCellSize && cell >= 0 && cell < kGaugeCellCount) {
-    const bool is_lit = static_cast<int>(cell) <= yaw >> 10;
+    const bool is_lit = static_cast<int>(cell) <= view.yaw >> 10;
     return {40 + is_lit, is_lit ? kGaugeOn : kGaugeOff};
   }
-  if (std::hypot(column - kDieColumn, row - kDieRow) < 200) {
-    if (const Sight die = LookAtDie(column, row, yaw); die.patch != 0) return die;
+  if (std::hypot((column - kDieColumn) * view.pixel_width, row - kDieRow) < 200) {
+    if (const Sight die = LookAtDie(column, row, view); die.patch != 0) return die;
   }
-  static const compat::Image backdrop = DrawExpectedBackdrop();
+  static std::map<float, compat::Image> backdrops;
+  const auto [backdrop, is_new] = backdrops.try_emplace(view.pixel_width);
+  if (is_new) backdrop->second = DrawExpectedBackdrop(view.pixel_width);
   const auto x = std::min(static_cast<uint32_t>(std::max(column, 0.0f)), kFrameWidth - 1);
   const auto y = std::min(static_cast<uint32_t>(std::max(row, 0.0f)), kFrameHeight - 1);
-  return {0, backdrop.pixels[y * kFrameWidth + x]};
+  return {0, backdrop->second.pixels[y * kFrameWidth + x]};
 }
 
 // Column, row and distance of each.
-std::vector<Vector> FindFireflies(int32_t yaw) {
+std::vector<Vector> FindFireflies(const View& view) {
   std::vector<Vector> places;
   for (const cmd::Vertex& firefly : Fireflies()) {
     auto [x, y, z, w] = firefly.position;
-    Turn(x, z, yaw);
+    Turn(x, z, view.yaw);
     Turn(y, z, kFirstPitch);
     z += kDieDistance;
-    places.push_back({kDieColumn + kDieFocalLength * x / z, kDieRow - kDieFocalLength * y / z, z});
+    places.push_back({kDieColumn + kDieFocalLength * x / z / view.pixel_width,
+                      kDieRow - kDieFocalLength * y / z, z});
   }
   return places;
 }
@@ -131,8 +141,8 @@ uint32_t Displayed(uint32_t color) {
   return levels[color >> 16 & 255] << 16 | levels[color >> 8 & 255] << 8 | levels[color & 255];
 }
 
-std::string FindFault(const compat::Image& picture, uint32_t frame) {
-  const auto yaw = static_cast<int32_t>(frame) * kYawPerFrame;
+std::string FindFault(const compat::Image& picture, uint32_t frame, float pixel_width) {
+  const View view = {static_cast<int32_t>(frame) * kYawPerFrame, pixel_width};
   const uint32_t scale = picture.width / kFrameWidth;
   if (scale == 0 || picture.width != scale * kFrameWidth || picture.height != scale * kFrameHeight)
     return fmt::format("it has {} x {} pixels", picture.width, picture.height);
@@ -142,24 +152,24 @@ std::string FindFault(const compat::Image& picture, uint32_t frame) {
                           static_cast<uint32_t>(column * factor)];
   };
 
-  const std::vector<Vector> fireflies = FindFireflies(yaw);
+  const std::vector<Vector> fireflies = FindFireflies(view);
   for (const auto& [column, row, distance] : fireflies) {
-    const Sight behind = LookAt(column, row, yaw);
+    const Sight behind = LookAt(column, row, view);
     if (behind.patch == 0 && Difference(*behind.color, shown_at(column, row)) < 20)
       return fmt::format("there is no firefly at {:.0f}, {:.0f}", column, row);
   }
   for (float row = 0.5f; row < kFrameHeight; ++row) {
     for (float column = 0.5f; column < kFrameWidth; ++column) {
-      const Sight sight = LookAt(column, row, yaw);
+      const Sight sight = LookAt(column, row, view);
       const uint32_t shown = shown_at(column, row);
       if (!sight.color || Difference(*sight.color, shown) <= sight.tolerance) continue;
       const bool is_near_firefly = std::ranges::any_of(fireflies, [&](const Vector& place) {
-        return std::hypot(column - place[0], row - place[1]) < kFireflySize / 2 + 1;
+        return std::hypot((column - place[0]) * pixel_width, row - place[1]) < kFireflySize / 2 + 1;
       });
       bool is_near_edge = false;
       for (const float right : {-2.0f, 0.0f, 2.0f}) {
         for (const float down : {-2.0f, 0.0f, 2.0f})
-          is_near_edge |= LookAt(column + right, row + down, yaw).patch != sight.patch;
+          is_near_edge |= LookAt(column + right, row + down, view).patch != sight.patch;
       }
       if (is_near_firefly || is_near_edge) continue;
       return fmt::format("{:06X} at {}, {} does not show {:06X}", shown & 0xFFFFFF, column, row,
