@@ -152,8 +152,6 @@ void VeyraApp::CreateMenu() {
   menu_ = std::make_unique<NativeGameMenu>(imgui_drawer(), window(), graphics_system(),
                                            input_system(), config_path(), user_data_root(),
                                            request_open, set_fullscreen);
-  log::Info(log::core_category(),
-            "Controller launcher initialized through the OrvaneKit Dear ImGui host overlay");
 }
 
 void VeyraApp::InstallAutopilot() {

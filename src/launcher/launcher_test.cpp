@@ -109,6 +109,17 @@ TEST_F(Launcher, OpensOnThePrimaryMonitorAndKeepsWhatWasChangedBeforeItCloses) {
   EXPECT_THAT(ReadText(program_ / "veyra.toml"), HasSubstr("fullscreen = true"));
 }
 
+TEST_F(Launcher, ShowsWhyTheSettingsAreNotUsed) {
+  orvane::testing::WriteText(program_ / "veyra.toml", "mnk_mode = yes");
+  Start();
+  const compat::Image picture = desktop_.Screenshot(window_);
+  for (const uint32_t line_top : {622, 642}) {  // the second one says what is wrong
+    const auto first = picture.pixels.begin() + line_top * picture.width;
+    const auto is_ink = [](uint32_t pixel) { return (pixel & 0xFF) > 0xC0; };
+    EXPECT_GT(std::count_if(first, first + 18 * picture.width, is_ink), 500);
+  }
+}
+
 TEST_F(Launcher, TheGameRunsWithASettingFromTheKeyboard) {
   program_.Stay();
   fs::rename(program_ / "game", program_ / "elsewhere");

@@ -10,7 +10,10 @@
 #include <thread>
 #include <vector>
 
+#include "menu/native_game_menu.h"
+#include "testing/temp_folder.h"
 #include "testing/virtual_pad.h"
+#include "ui/testing/dialog_test.h"
 
 namespace veyra {
 namespace {
@@ -172,6 +175,37 @@ TEST(MenuInput, TwoPadsDriveItFromTwoThreadsUntilItGoesInMidPoll) {
   input.reset();
   await_polls();
   EXPECT_EQ(seen[1], orvane::input::X_INPUT_GAMEPAD_BACK);
+}
+
+using MenuDialog = orvane::testing::DialogTest;
+
+TEST_F(MenuDialog, LetsTheKeyboardGoOnlyWhileThereIsAPad) {
+  using orvane::input::InputSystem;
+  const orvane::testing::TempFolder folder;
+  orvane::cvar::SetFlagByName("input_backend", "xinput");
+  orvane::cvar::SetFlagByName("mnk_mode", "true");
+  const auto system = InputSystem::Create(/*tool_mode=*/false);
+  NativeGameMenu menu(&drawer_, nullptr, nullptr, static_cast<InputSystem*>(system.get()),
+                      folder / "veyra.toml", folder.path(), {}, {});
+  menu.Open();
+  const auto press = [&](uint16_t button) {
+    for (const uint16_t buttons : {button, uint16_t{0}}) {
+      X_INPUT_STATE state = {0, {buttons}};
+      menu.input()->FilterInputState(0, state);
+      Frame();
+    }
+    return orvane::cvar::GetFlagValue("mnk_mode");
+  };
+  constexpr uint16_t kRightShoulder = 0x200, kDownButton = 2, kRightButton = 8;
+  press(kRightShoulder);
+  press(kRightShoulder);
+  EXPECT_EQ(press(kDownButton), "true");
+  {
+    const orvane::testing::VirtualPad pad;
+    EXPECT_EQ(press(kRightButton), "false");
+    EXPECT_EQ(press(kRightButton), "true");
+  }
+  EXPECT_EQ(press(kRightButton), "true");
 }
 
 }  // namespace

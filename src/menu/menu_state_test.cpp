@@ -10,6 +10,7 @@
 #include <map>
 #include <set>
 
+#include "kernel/xam/locale_tables.h"
 #include "launcher/data/settings_files.h"
 #include "startup/runtime_settings.h"
 #include "testing/hardships.h"
@@ -186,6 +187,20 @@ TEST_F(MenuStateTest, AnAdapterThatWasSetByHandStays) {
   GoTo(MenuTab::kRuntime, "SYSTEM LINK ADAPTER");
   EXPECT_EQ(Send({kRight}), "! SET BY HAND IN VEYRA.TOML - CHANGE IT THERE");
   EXPECT_EQ(cvar::GetFlagValue("system_link_adapter"), "eth0");
+}
+
+TEST_F(MenuStateTest, OffersOnlyCountriesAndPortsThatWork) {
+  const auto offers = [](MenuTab tab, std::string_view name) {
+    return std::ranges::find(GetOptionCatalog(tab), name, &MenuOption::cvar)->values;
+  };
+  std::u16string countries;
+  for (const std::string_view id : offers(MenuTab::kGameplay, "user_country")) {
+    countries += orvane::kernel::xam::kCountryCodes.at(std::stoul(std::string(id)));
+  }
+  EXPECT_EQ(countries, u"USCAGBDEJPFRITES");
+  EXPECT_THAT(offers(MenuTab::kRuntime, "system_link_discovery_port"),
+              testing::Not(testing::Contains("3074")))
+      << "the game's own";
 }
 
 TEST_F(MenuStateTest, OffersOnlyKeysThatThereAre) {

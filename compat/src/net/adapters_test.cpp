@@ -5,9 +5,15 @@
 #include <vector>
 
 #include "net/devices.h"
+#include "testing/own_network.h"
 #include "testing/temp_folder.h"
 
 namespace {
+
+const IP_ADAPTER_ADDRESSES* Find(const IP_ADAPTER_ADDRESSES* adapter, std::u16string_view name) {
+  while (adapter && adapter->FriendlyName != name) adapter = adapter->Next;
+  return adapter;
+}
 
 TEST(Adapters, TellWhatTheyAre) {
   ULONG size = 0;
@@ -22,8 +28,7 @@ TEST(Adapters, TellWhatTheyAre) {
   ASSERT_EQ(GetAdaptersAddresses(AF_INET, 0, nullptr, adapters, &size), ERROR_SUCCESS);
 
   // The loopback device is everywhere and the same.
-  const IP_ADAPTER_ADDRESSES* adapter = adapters;
-  while (adapter && std::u16string_view(adapter->FriendlyName) != u"lo") adapter = adapter->Next;
+  const IP_ADAPTER_ADDRESSES* const adapter = Find(adapters, u"lo");
   ASSERT_TRUE(adapter);
   EXPECT_EQ(std::u16string_view(adapter->Description), u"lo");
   EXPECT_EQ(adapter->OperStatus, IfOperStatusUp);
@@ -57,6 +62,17 @@ TEST(Adapters, AreDescribedByTheWordThatPlayersChoose) {
     if (!exists(type)) continue;  // in a network of our own, whose devices are not there
     EXPECT_EQ(device.is_ethernet, orvane::testing::ReadText(type) == "1\n") << device.name;
   }
+}
+
+TEST(Adapters, HaveThatWordAsTheirDescription) {
+  if (!orvane::testing::IsInOwnNetwork(orvane::testing::kOneAdapter)) return;
+  std::vector<char> buffer(100'000);
+  auto* const adapters = reinterpret_cast<IP_ADAPTER_ADDRESSES*>(buffer.data());
+  auto size = static_cast<ULONG>(buffer.size());
+  ASSERT_EQ(GetAdaptersAddresses(AF_INET, 0, nullptr, adapters, &size), ERROR_SUCCESS);
+  const IP_ADAPTER_ADDRESSES* const adapter = Find(adapters, u"va");
+  ASSERT_TRUE(adapter);
+  EXPECT_EQ(std::u16string_view(adapter->Description), u"Ethernet");
 }
 
 TEST(Adapters, RefusesOtherFamilies) {

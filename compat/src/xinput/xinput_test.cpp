@@ -41,6 +41,9 @@ TEST(XInput, APadKeepsItsPortAndCountsItsChanges) {
   ASSERT_EQ(XInputGetKeystroke(255, 0, &keystroke), 0u);
   EXPECT_EQ(keystroke.VirtualKey, 0x5800);
   EXPECT_EQ(keystroke.UserIndex, 1);
+  second.Release(SDL_GAMEPAD_BUTTON_SOUTH);
+  ASSERT_EQ(XInputGetKeystroke(255, 0, &keystroke), 0u);
+  EXPECT_EQ(keystroke.Flags, XINPUT_KEYSTROKE_KEYUP);
   EXPECT_FALSE(SDL_HasEvents(0x600, 0x6FF));
 }
 

@@ -479,6 +479,18 @@ TEST_F(OrvaneAppTest, SaysWhyItCannotStart) {
   }
 }
 
+TEST(PlainApp, LeavesACrashInItsLog) {
+  const TempFolder folder;
+  std::filesystem::copy(PLAIN_APP, folder / "plain_app");
+  const std::string command =
+      "cd '" + folder.path().string() +
+      "' && PLAIN_APP_CRASHES=1 env -u DISPLAY timeout 200 ./plain_app >output 2>&1";
+  EXPECT_NE(std::system(command.c_str()), 0);
+  EXPECT_THAT(testing::ReadText(folder / "logs/plain_001.log"),
+              ::testing::ContainsRegex("The program has crashed: a write to address 0x[^\n]*\n"
+                                       "[^\n]*The game was at [^\n]*\n$"));
+}
+
 TEST_F(OrvaneAppTest, FindsTheGameOnBothDrives) {
   std::filesystem::create_directory(folder_ / "game" / "bin");
   std::filesystem::copy(folder_ / "game" / "default.xex", folder_ / "game" / "bin" / "a.xex");

@@ -55,6 +55,9 @@ class Presenter {
   bool RefreshGuestOutput(uint32_t frontbuffer_width, uint32_t frontbuffer_height,
                           uint32_t display_aspect_ratio_x, uint32_t display_aspect_ratio_y,
                           const Refresher& refresher);
+  // Nobody sees the frames now, but the newest is shown as soon as the window comes back. From any
+  // thread.
+  bool IsWindowMinimized() const { return state_ == PaintState::kMinimized; }
   // The newest frame, at its own size; false when there is none. From any thread.
   virtual bool CaptureGuestOutput(CapturedImage& image) = 0;
 
@@ -130,6 +133,7 @@ class Presenter {
   // connects again.
   enum class PaintState {
     kUnconnected,       // nobody; tried again at the surface's next event
+    kMinimized,         // the same, and the window has no size
     kUnusable,          // nobody, as long as the window has this surface
     kOutdated,          // nobody before the UI thread has connected again
     kUIThread,          // the UI thread, when the window is asked to repaint
@@ -154,12 +158,13 @@ class Presenter {
 
   // Whether a paint is needed now.
   bool Connect();
-  void Disconnect();
+  void Disconnect(PaintState next_state);
   // One of the two threads. Does nothing when nobody can paint.
   void LetPaint(PaintState painter);
   void Enter(PaintState state);
 
   bool IsPaintable() const;  // by one of the two threads
+  bool IsConnected() const;
   PaintState ChoosePainter() const;
   void UpdatePacing();
 
@@ -174,7 +179,7 @@ class Presenter {
   std::atomic<PaintState> state_ = PaintState::kUnconnected;
   std::atomic<bool> is_paint_requested_ = false;
 
-  // These change only while the state is kUnconnected.
+  // These change only while nobody can paint.
   Window* window_ = nullptr;
   Surface* surface_ = nullptr;
 

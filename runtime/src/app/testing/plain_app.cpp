@@ -1,6 +1,6 @@
 // A program that is OrvaneApp and nothing more, for tests of what a title gets without asking. Its
-// game only sleeps, perhaps after a prompt; in its place a thread swaps a blue picture of 4:3. All
-// files are beside it.
+// game only sleeps, perhaps after a prompt; in its place a thread swaps a blue picture of 4:3. With
+// PLAIN_APP_CRASHES set the game crashes. All files are beside it.
 #include <image_builder/xex_file.h>
 #include <orvane/app/orvane_app.h>
 #include <orvane/graphics/graphics_system.h>
@@ -10,6 +10,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <thread>
 
 #include "app/testing/game_prompts.h"
@@ -22,7 +23,8 @@ namespace {
 constexpr uint32_t kImageBase = 0x82000000;
 constexpr uint32_t kCodeBase = 0x82010000;
 
-void Doze(PPCContext& ctx, uint8_t*) {
+void Doze(PPCContext& ctx, uint8_t* base) {
+  if (std::getenv("PLAIN_APP_CRASHES")) StoreBigEndian<uint32_t>(base + 0x10, 0);
   testing::PromptAsTold(ctx);
   for (;;) system::XThread::GetCurrentThread()->Delay(1, 0, -10'000'000);
 }

@@ -150,7 +150,7 @@ void Presenter::RequestPaintViaWindow(Pacing pacing) {
 void Presenter::SetWindowSurfaceFromUIThread(Window* window, Surface* surface) {
   if (window == window_ && (!window || surface == surface_)) return;
   if (surface_) {
-    Disconnect();
+    Disconnect(PaintState::kUnconnected);
     surface_ = nullptr;
     UpdateSurfaceMonitorFromUIThread(/*old_monitor_potentially_disconnected=*/true);
   }
@@ -191,10 +191,10 @@ bool Presenter::Connect() {
   if (state_ == PaintState::kUnusable) return false;
   uint32_t width = 0, height = 0;
   if (!surface_->GetSize(width, height) || width == 0 || height == 0) {
-    Disconnect();
+    Disconnect(PaintState::kMinimized);
     return false;
   }
-  const bool was_connected = state_ != PaintState::kUnconnected;
+  const bool was_connected = IsConnected();
   bool is_vsync_implicit = false;
   const ConnectResult result = ConnectOrReconnectPaintingToSurfaceFromUIThread(
       *surface_, width, height, IsPaintable(), is_vsync_implicit);
@@ -209,9 +209,9 @@ bool Presenter::Connect() {
   return result == ConnectResult::kConnectedContentsLost || !was_connected;
 }
 
-void Presenter::Disconnect() {
-  const bool was_connected = IsPaintable() || state_ == PaintState::kOutdated;
-  Enter(PaintState::kUnconnected);
+void Presenter::Disconnect(PaintState next_state) {
+  const bool was_connected = IsConnected();
+  Enter(next_state);
   if (was_connected) DisconnectPaintingFromSurfaceFromUIThreadImpl();
   connection_ = {};
 }
@@ -257,6 +257,10 @@ void Presenter::OnDrawersChanged() {
 bool Presenter::IsPaintable() const {
   const PaintState state = state_;
   return state == PaintState::kUIThread || state == PaintState::kRefreshingThread;
+}
+
+bool Presenter::IsConnected() const {
+  return IsPaintable() || state_ == PaintState::kOutdated;
 }
 
 Presenter::PaintState Presenter::ChoosePainter() const {

@@ -185,6 +185,45 @@ TEST_F(PresenterTest, NothingIsPaintedOffTheMonitors) {
   PaintAtTheMonitorsPace(5);
 }
 
+TEST_F(PresenterTest, KnowsWhetherTheWindowIsMinimized) {
+  const auto minimize = [&] { ShowWindow(window_.hwnd(), SW_MINIMIZE); };
+  const auto restore = [&] { ShowWindow(window_.hwnd(), SW_RESTORE); };
+  const struct {
+    int line;
+    std::function<void()> step;
+    bool is_minimized;
+    std::vector<std::string> paints;  // with those of the frame that comes after the step
+  } steps[] = {
+      {__LINE__, minimize, true, {}},
+      {__LINE__, [&] { presenter_.PaintFromUIThread(/*force_paint=*/true); }, true, {}},
+      {__LINE__, restore, false, {"ui 2", "producer 3"}},
+      {__LINE__, [&] { Resize(window_.hwnd(), 100, 0); }, true, {}},
+      {__LINE__, [&] { Resize(window_.hwnd(), 100, 100); }, false, {"ui 4", "producer 5"}},
+      // While it is painted
+      {__LINE__,
+       [&] {
+         drawer_.draw = [&](auto&) { minimize(); };
+         presenter_.AddUIDrawerFromUIThread(&drawer_, 1);
+       },
+       true,
+       {"ui 5+"}},
+      {__LINE__, [&] { presenter_.RemoveUIDrawerFromUIThread(&drawer_); }, true, {}},
+      {__LINE__, restore, false, {"ui 7", "producer 8"}},
+      {__LINE__, minimize, true, {}},
+      {__LINE__, [&] { Reattach(); }, true, {}},
+      {__LINE__, [&] { window_->SendCloseRequest(); }, false, {}},
+  };
+  for (uint32_t frame = 0; const auto& step : steps) {
+    SCOPED_TRACE(step.line);
+    step.step();
+    std::vector<std::string> paints = Paints();
+    EXPECT_EQ(presenter_.IsWindowMinimized(), step.is_minimized);
+    Produce(++frame);
+    std::ranges::move(Paints(), std::back_inserter(paints));
+    EXPECT_EQ(paints, step.paints);
+  }
+}
+
 TEST_F(PresenterTest, LostDeviceTellsWhoseFaultAndWhere) {
   for (const auto result : {PresentResult::kDeviceRemoved, PresentResult::kDeviceReset}) {
     presenter_.next_present_result = result;

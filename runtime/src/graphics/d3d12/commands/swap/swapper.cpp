@@ -46,6 +46,9 @@ void Swapper::Swap(const SwapRequest& request, CommandProcessor::SwapPostEffect 
   const uint32_t height = GetSwapOutputExtent(request.height, source->height, host.Height);
   LogDiagnostics(request, *source, width, height);
 
+  // Nobody sees it now. Should the game rest from here on, the window comes back with this picture,
+  // and its edges are rough until the next.
+  if (presenter.IsWindowMinimized()) effect = CommandProcessor::SwapPostEffect::kNone;
   // The game draws for one of two screens. The mode's sides may have any other ratio, since they
   // follow the window's.
   const bool is_wide = QueryVideoMode().is_widescreen != 0;

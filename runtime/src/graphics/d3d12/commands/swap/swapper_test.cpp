@@ -117,6 +117,25 @@ TEST(Swap, FxaaSoftensStairsAtEverySize) {
   }
 }
 
+TEST(Swap, AMinimizedWindowHasTheNewestPictureWithoutFxaa) {
+  ui::testing::RecordedWindow window;
+  window->Open();
+  TestBackend gpu;
+  window->SetPresenter(gpu.graphics().presenter());
+  const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
+  gpu.Run(BeginScene(gpu.arena())
+              .DrawVertices({{{-1, 1, 0, 1}}, {{1, 1, 0, 1}}, {{-1, 0.9f, 0, 1}}})
+              .Resolve(frame));
+  gpu.processor().SetDesiredSwapPostEffect(CommandProcessor::SwapPostEffect::kFxaa);
+  for (const bool is_minimized : {false, true, false}) {
+    ShowWindow(window.hwnd(), is_minimized ? SW_MINIMIZE : SW_RESTORE);
+    gpu.Run(gpu.NewStream().Swap(PutFlat(gpu, 24, 0)).Swap(frame));
+    const std::vector<uint32_t> pixels = gpu.Presented().pixels;
+    EXPECT_EQ(pixels.front(), 0xFFFFFFFF);
+    EXPECT_EQ(std::set(pixels.begin(), pixels.end()).size() == 2, is_minimized);
+  }
+}
+
 TEST(Swap, WithTooFewDescriptorsThePictureBeforeStays) {
   TestBackend gpu({.settings = {{"swap_post_effect", "fxaa"}}});
   const cmd::Texture red = PutFlat(gpu, 8, 0xFF0000FF), green = PutFlat(gpu, 8, 0xFF00FF00);
