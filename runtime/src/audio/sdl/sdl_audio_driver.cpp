@@ -21,16 +21,36 @@ namespace {
 constexpr int kStereo = 2;
 constexpr int kChunkBytesPerChannel = AudioFrame::kSampleCount * sizeof(float);
 
+// In samples. PulseAudio plays on from this buffer while SDL's threads wait for a processor, on a
+// busy machine often for longer than SDL's own choice of 1024 samples lasts.
+constexpr const char* kPulseAudioBuffer = "2048";
+
 bool Fail(const char* what) {
   log::Error(log::apu_category(), "{}: {}", what, SDL_GetError());
   return false;
 }
 
+// SDL's thread that looks for new devices takes the lock of PulseAudio's library at each request
+// for sound. SDL would give it the lowest priority, so that on a busy machine it can hold the lock
+// for half a second. Asked for real time, SDL either gets that for the thread or leaves it as it
+// is.
+bool StartSdlAudio() {
+  SDL_SetHint(SDL_HINT_THREAD_PRIORITY_POLICY, "rr");
+  // From an earlier start. The library's thread, which now lists the devices, would leak a copy.
+  SDL_ResetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES);
+  const bool has_started = compat::StartSdl(SDL_INIT_AUDIO);
+  SDL_ResetHint(SDL_HINT_THREAD_PRIORITY_POLICY);
+  return has_started;
+}
+
+bool UsesSdlDriver(std::string_view name) {
+  return SDL_GetCurrentAudioDriver() == name;
+}
+
 // A sound server knows its speakers, but of an open device it tells what that was opened with. Of
 // anything else SDL can only guess until it is open.
 bool IsSoundServer() {
-  const std::string_view driver = SDL_GetCurrentAudioDriver();
-  return driver == "pulseaudio" || driver == "pipewire";
+  return UsesSdlDriver("pulseaudio") || UsesSdlDriver("pipewire");
 }
 
 }  // namespace
@@ -50,8 +70,10 @@ bool SDLAudioDriver::Initialize() {
   SDL_SetHintWithPriority(SDL_HINT_TIMER_RESOLUTION, "0", SDL_HINT_OVERRIDE);
   SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");
   SDL_SetAppMetadataProperty(SDL_PROP_APP_METADATA_NAME_STRING, "orvanekit");
-  has_sdl_ = compat::StartSdl(SDL_INIT_AUDIO);
+  has_sdl_ = StartSdlAudio();
   if (!has_sdl_) return Fail("SDL_InitSubSystem(SDL_INIT_AUDIO) failed");
+  if (UsesSdlDriver("pulseaudio"))
+    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, kPulseAudioBuffer);
 
   // For two speakers the mix is our own; for any other number it is SDL's.
   const bool is_stereo =
@@ -98,6 +120,7 @@ void SDLAudioDriver::SubmitFrame(const AudioFrame& frame, uint32_t guest_address
   }
   lock.lock();
   queue_.splice(queue_.end(), buffer);
+  has_frames_.notify_one();
 }
 
 void SDLAudioDriver::SDLCallback(void* user_data, SDL_AudioStream* stream, int wanted_bytes, int) {
@@ -108,21 +131,23 @@ void SDLAudioDriver::SDLCallback(void* user_data, SDL_AudioStream* stream, int w
   }
   const int chunk_size = driver->channel_count_ * kChunkBytesPerChannel;
   driver->ProvideFor((wanted_bytes + chunk_size - 1) / chunk_size);
-  while (wanted_bytes > 0 && driver->PutChunk(stream)) wanted_bytes -= chunk_size;
+  const auto deadline = std::chrono::steady_clock::now() + driver->patience_;
+  while (wanted_bytes > 0 && driver->PutChunk(stream, deadline)) wanted_bytes -= chunk_size;
 }
 
 void SDLAudioDriver::ProvideFor(int frames_at_once) {
-  const int missing = 2 * frames_at_once - queue_depth_;
+  const int missing = frames_at_once - queue_depth_;
   if (missing <= 0) return;
   queue_depth_ += missing;
   client_semaphore_.Release(missing, nullptr);
 }
 
-bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream) {
+bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream,
+                              std::chrono::steady_clock::time_point deadline) {
   float chunk[AudioFrame::kChannelCount * AudioFrame::kSampleCount] = {};
   const int size = channel_count_ * kChunkBytesPerChannel;
-  std::lock_guard lock(mutex_);
-  if (queue_.empty()) {
+  std::unique_lock lock(mutex_);
+  if (!has_frames_.wait_until(lock, deadline, [this] { return !queue_.empty(); })) {
     if (static FirstFew logged; logged.Take()) {
       log::Debug(log::apu_category(), "SDLCallback: no frames queued (silence)");
     }

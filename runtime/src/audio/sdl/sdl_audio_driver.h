@@ -6,6 +6,8 @@
 #include <orvane/audio/audio_driver.h>
 #include <orvane/platform/semaphore.h>
 
+#include <chrono>
+#include <condition_variable>
 #include <list>
 #include <mutex>
 
@@ -13,9 +15,15 @@ namespace orvane::audio::sdl {
 
 class SDLAudioDriver : public AudioDriver {
  public:
+  // For how long a request may wait for the client: a server that has run empty takes all that is
+  // queued and at once asks for more, while the client is only being called. A frame lasts longer,
+  // so no device runs empty meanwhile.
+  static constexpr std::chrono::milliseconds kPatience{4};
+
   // The depth is how many frames the client may be ahead.
-  SDLAudioDriver(thread::Semaphore& client_semaphore, int queue_depth)
-      : client_semaphore_(client_semaphore), queue_depth_(queue_depth) {}
+  SDLAudioDriver(thread::Semaphore& client_semaphore, int queue_depth,
+                 std::chrono::milliseconds patience = kPatience)
+      : client_semaphore_(client_semaphore), queue_depth_(queue_depth), patience_(patience) {}
   ~SDLAudioDriver() override;
 
   bool Initialize();
@@ -29,19 +37,22 @@ class SDLAudioDriver : public AudioDriver {
  private:
   static void SDLCallback(void* driver, SDL_AudioStream* stream, int wanted_bytes, int);
   bool OpenStream(int channel_count);
-  // A device that takes much at once needs the next frames while it plays those.
+  // A device that takes more at once than the client may submit would play a hole each time.
   void ProvideFor(int frames_at_once);
-  // Gives the stream one frame, or as much silence. False when it takes nothing.
-  bool PutChunk(SDL_AudioStream* stream);
+  // Gives the stream one frame, or as much silence when none comes in time. False when it takes
+  // nothing.
+  bool PutChunk(SDL_AudioStream* stream, std::chrono::steady_clock::time_point deadline);
 
   thread::Semaphore& client_semaphore_;
   int queue_depth_;  // SDL's thread alone uses it
+  const std::chrono::milliseconds patience_;
   bool has_sdl_ = false;
   SDL_AudioStream* stream_ = nullptr;
   int channel_count_ = 0;
 
   // Frames move between the two, so that nothing is allocated once the sound runs.
   std::mutex mutex_;
+  std::condition_variable has_frames_;
   std::list<AudioFrame> queue_;
   std::list<AudioFrame> pool_;
 };

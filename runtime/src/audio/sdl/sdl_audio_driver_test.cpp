@@ -5,9 +5,14 @@
 #include <gtest/gtest.h>
 #include <orvane/core/cvar.h>
 #include <orvane/core/log.h>
+#include <sys/resource.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <thread>
 
 #include "audio/testing/sound_server.h"
 #include "testing/captured_log.h"
@@ -49,8 +54,9 @@ class SDLAudioDriverTest : public ::testing::Test {
 // On a device that plays when the test says so.
 class HandDrivenDriver : public SDLAudioDriver {
  public:
-  explicit HandDrivenDriver(thread::Semaphore& counts, int speaker_count = 6)
-      : SDLAudioDriver(counts, kQueueDepth), speaker_count_(speaker_count) {
+  explicit HandDrivenDriver(thread::Semaphore& counts, int speaker_count = 6,
+                            std::chrono::milliseconds patience = kPatience)
+      : SDLAudioDriver(counts, kQueueDepth, patience), speaker_count_(speaker_count) {
     EXPECT_TRUE(Initialize());
     EXPECT_TRUE(SDL_PauseAudioStreamDevice(stream()));
   }
@@ -143,6 +149,7 @@ TEST_F(SDLAudioDriverTest, AGameWithoutFramesIsStillCalledForEachAndComesBackWit
 TEST_F(SDLAudioDriverTest, FramesThatComeAllAtOnceDelayNoLaterOnes) {
   UseSdlDriver("dummy");
   HandDrivenDriver driver(*counts_, 2);
+  driver.Play(kQueueDepth * AudioFrame::kSampleCount);  // as a server fills its buffer at first
   int owed = kQueueDepth + TakeCounts(), submitted = 0;
   for (int round = 0; round < 50; ++round, owed += TakeCounts()) driver.Play(1024);
   for (int round = 0; round < 100; ++round, owed += TakeCounts()) {
@@ -153,9 +160,55 @@ TEST_F(SDLAudioDriverTest, FramesThatComeAllAtOnceDelayNoLaterOnes) {
   }
 }
 
+TEST_F(SDLAudioDriverTest, AGameMayRefillBetweenRequestsThatComeAtOnce) {
+  UseSdlDriver("dummy");
+  HandDrivenDriver driver(*counts_, 2, std::chrono::minutes(1));
+  for (int i = 0; i < kQueueDepth; ++i) driver.SubmitFrame(FrameOf(AudioFrame::kCenter, 1), 0);
+  TakeCounts();
+  std::jthread game([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      if (thread::Wait(counts_.get(), false, 1) != thread::WaitResult::kSuccess) continue;
+      std::this_thread::sleep_for(std::chrono::microseconds(100));  // to make it
+      driver.SubmitFrame(FrameOf(AudioFrame::kCenter, 1), 0);
+    }
+  });
+  for (int round = 0; round < 50; ++round)
+    ASSERT_THAT(driver.Play(kQueueDepth * AudioFrame::kSampleCount), Each(0.2f)) << round;
+}
+
+bool HasPulseAudio() {
+  return std::system("command -v pulseaudio >/dev/null") == 0;
+}
+
+constexpr const char* kNoPulseAudio =
+    "PulseAudio isn't installed, as where PipeWire takes its place.";
+
+TEST_F(SDLAudioDriverTest, PulseAudioIsReadyForABusyMachine) {
+  if (!HasPulseAudio()) GTEST_SKIP() << kNoPulseAudio;
+  struct Driver : SDLAudioDriver {
+    using SDLAudioDriver::SDLAudioDriver;
+    using SDLAudioDriver::stream;
+  };
+  UseSdlDriver("pulseaudio");
+  const testing::SoundServer server("front-left,front-right");
+  Driver driver(*counts_, kQueueDepth);
+  ASSERT_TRUE(driver.Initialize());
+  // The server plays from this while the program waits for a processor.
+  SDL_AudioSpec format;
+  int buffered_samples = 0;
+  SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(driver.stream()), &format, &buffered_samples);
+  EXPECT_GE(buffered_samples, 2048);
+  // SDL's threads wait for each other, so none may get a processor later than the rest.
+  const int own_niceness = getpriority(PRIO_PROCESS, 0);
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    const int id = std::stoi(thread.path().filename());
+    EXPECT_LE(getpriority(PRIO_PROCESS, id), own_niceness)
+        << testing::ReadText(thread.path() / "comm");
+  }
+}
+
 TEST_F(SDLAudioDriverTest, ASoundServersSpeakersGetTheMixMeantForThem) {
-  if (std::system("command -v pulseaudio >/dev/null") != 0)
-    GTEST_SKIP() << "PulseAudio isn't installed, as where PipeWire takes its place.";
+  if (!HasPulseAudio()) GTEST_SKIP() << kNoPulseAudio;
   UseSdlDriver("pulseaudio");
   const struct {
     int line;
