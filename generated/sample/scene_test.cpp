@@ -57,7 +57,31 @@ TEST_F(SceneTest, GivesAStrictDeviceNothingToReport) {
   EXPECT_EQ(program_.Errors(), "");
 }
 
+// Between a picture of a higher resolution, averaged back, and the plain one. Only where that has
+// no edge.
+int DifferenceWithinAreas(const compat::Image& fine, const compat::Image& plain) {
+  const size_t scale = fine.width / plain.width;
+  const auto level = [](const compat::Image& image, size_t x, size_t y, int shift) {
+    return static_cast<int>(image.pixels[y * image.width + x] >> shift & 255);
+  };
+  int largest = 0;
+  for (size_t i = 0; i < 3 * plain.pixels.size(); ++i) {
+    const size_t x = i / 3 % plain.width, y = i / 3 / plain.width;
+    if (x == 0 || y == 0 || x == plain.width - 1 || y == plain.height - 1) continue;
+    const int shift = static_cast<int>(i % 3 * 8), here = level(plain, x, y, shift);
+    int contrast = 0, difference = 0;
+    for (size_t j = 0; j < 9; ++j)
+      contrast =
+          std::max(contrast, std::abs(level(plain, x + j % 3 - 1, y + j / 3 - 1, shift) - here));
+    for (size_t j = 0; j < scale * scale; ++j)
+      difference += level(fine, x * scale + j % scale, y * scale + j / scale, shift) - here;
+    if (contrast <= 2) largest = std::max(largest, std::abs(difference));
+  }
+  return largest / static_cast<int>(scale * scale);
+}
+
 TEST_F(SceneTest, IsFinerAtTwiceTheResolution) {
+  const compat::Image plain = Draw("");
   const compat::Image picture = Draw("--resolution_scale=2");
   ASSERT_EQ(picture.width, 2 * kFrameWidth);
   EXPECT_EQ(FindFault(picture), "");
@@ -66,6 +90,7 @@ TEST_F(SceneTest, IsFinerAtTwiceTheResolution) {
     divided_pixels += ((picture.pixels[i] ^ picture.pixels[i + 1]) & 0xC0C0C0) != 0;
   }
   EXPECT_GT(divided_pixels, 1000);
+  EXPECT_LE(DifferenceWithinAreas(picture, plain), 2);
 }
 
 TEST_F(SceneTest, IsDrawnForTheShapeOfTheScreen) {

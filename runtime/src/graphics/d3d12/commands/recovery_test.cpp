@@ -283,8 +283,12 @@ TEST(OutOfMemory, EverNewPlacesTakeNoMoreMemory) {
     const auto number = static_cast<uint32_t>(frame);
     texture.address = memory + number % kPlaceCount * kPlaceSize;
     commands.Reset();
-    gpu.Run(
-        BeginScene(commands, {.color_base = number * 13 % 2000}).Resolve(texture).Swap(texture));
+    const cmd::Target target = {.width = 64 + number % 17 * 16,
+                                .format = number % 2 ? ColorRenderTargetFormat::k_16_16_16_16_FLOAT
+                                                     : ColorRenderTargetFormat::k_8_8_8_8,
+                                .samples = xenos::MsaaSamples{number % 3},
+                                .color_base = number * 13 % 2000};
+    gpu.Run(BeginScene(commands, target).Resolve(texture).Swap(texture));
     most_targets = std::max(most_targets, caches.render_targets->render_target_count());
     most_heaps = std::max<size_t>(most_heaps, caches.textures->scaled_resolve_heap_count());
   }
