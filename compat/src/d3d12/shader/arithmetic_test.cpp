@@ -332,7 +332,8 @@ void CompareWithReference(const Sequence& row) {
     return values[(lane * 5 + i * 4 + lane / 9) % std::size(values)];
   };
   TestResources resources;
-  resources.constants[1] = {0, F(5), kInfinity, kNan, kInfinity, 0, F(1), kNan};
+  resources.constants[1] = {0,    F(5), kInfinity, kNan,      kInfinity, 0,
+                            F(1), kNan, kNegative, kDenormal, F(-3),     F(1)};
   for (const InstructionSet set : AvailableInstructionSets()) {
     Executor executor(set);
     executor.Bind(program, resources);
@@ -369,6 +370,21 @@ TEST(Arithmetic, DotProductsAddFromTheLeft) {
       {__LINE__, {{Opcode::kDp4, {Temp(4), Temp(0), Temp(0)}, true}}},
   };
   for (const Sequence& row : cases) CompareWithReference(row);
+}
+
+// The executor looks at limits that all lanes share, since most need no care.
+TEST(Arithmetic, LimitsKeepTheRulesForZerosAndNan) {
+  for (const Opcode opcode : {Opcode::kMin, Opcode::kMax}) {
+    for (uint32_t i = 0; i < 3; ++i) {
+      for (const std::string_view swizzle : {"xxxx", "yyyy", "zzzz", "wwww", "xyzw"}) {
+        SCOPED_TRACE(::testing::Message() << GetOpcodeInfo(opcode).name << i << swizzle);
+        const TestOperand limit = Constant(1, {i}, swizzle);
+        CompareWithReference(
+            {__LINE__,
+             {{opcode, {Temp(4), Temp(0), limit}}, {opcode, {Temp(5, "yz"), Temp(1), limit}}}});
+      }
+    }
+  }
 }
 
 // Products with a rule of their own for zeros, as the executor knows them.

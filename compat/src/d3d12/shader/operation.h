@@ -77,6 +77,11 @@ namespace compat::shader {
   X(ExtractBitsSigned, 3) /* Width, offset, value. */                                  \
   X(InsertBits, 4)        /* Width, offset, value, base. */
 
+// The same as Min and Max, with a second operand that all lanes share.
+#define COMPAT_SHADER_LIMITS(X) \
+  X(MinUniform)                 \
+  X(MaxUniform)
+
 // The same with a number of bits, instead of a place, as the last operands.
 #define COMPAT_SHADER_SHIFTS(X)                                                               \
   X(ShiftLeftBy, 2)                                                                           \
@@ -164,9 +169,9 @@ namespace compat::shader {
 
 enum class Operation : uint16_t {
 #define X(name, ...) k##name,
-  COMPAT_SHADER_ARITHMETIC(X) COMPAT_SHADER_SHIFTS(X) COMPAT_SHADER_MODIFIED(X)
-      COMPAT_SHADER_FUNCTIONS(X) COMPAT_SHADER_FLOW(X) COMPAT_SHADER_LOADS(X)
-          COMPAT_SHADER_MEMORY(X)
+  COMPAT_SHADER_ARITHMETIC(X) COMPAT_SHADER_LIMITS(X) COMPAT_SHADER_SHIFTS(X)
+      COMPAT_SHADER_MODIFIED(X) COMPAT_SHADER_FUNCTIONS(X) COMPAT_SHADER_FLOW(X)
+          COMPAT_SHADER_LOADS(X) COMPAT_SHADER_MEMORY(X)
 #undef X
               kCount,
 };
@@ -187,6 +192,13 @@ constexpr int NumberOperandCount(Operation operation) {
     default:
       return 0;
   }
+}
+
+// Whether MinNumber or MaxNumber may have this as its second operand.
+constexpr bool IsPlainLimit(uint32_t value, bool is_max) {
+  const uint32_t magnitude = value & 0x7FFFFFFF;
+  const bool is_zero = magnitude < 0x00800000;  // Or taken for it by arithmetic.
+  return is_zero ? is_max && value == 0 : magnitude <= 0x7F800000;
 }
 
 // Derivatives read the other pixels of the quad, too.

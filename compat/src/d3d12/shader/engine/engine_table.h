@@ -32,6 +32,8 @@ constexpr Handlers MakeHandlers() {
 #define FLOW(name) set(Operation::k##name, 1, flow::name);
 #define MEMORY(name) set(Operation::k##name, 1, memory::Call<shader::name>);
   COMPAT_SHADER_ARITHMETIC(PLAIN)
+  COUNTS(MinUniform, Handle, UniformLimit<false>)
+  COUNTS(MaxUniform, Handle, UniformLimit<true>)
   COMPAT_SHADER_SHIFTS(PLAIN)
   COMPAT_SHADER_MODIFIED(MODIFIED)
   COMPAT_SHADER_FUNCTIONS(FUNCTION)

@@ -83,14 +83,6 @@ constexpr SimpleRow kIntegerRows[] = {
     {Opcode::kBfRev, kReverseBits, kNone},
 };
 
-bool IsNumber(uint32_t value) {
-  return (value & 0x7FFFFFFF) <= 0x7F800000;
-}
-// Zero, or taken for it by arithmetic.
-bool IsTiny(uint32_t value) {
-  return (value & 0x7F800000) == 0;
-}
-
 }  // namespace
 
 void ProgramBuilder::BuildArithmetic(const Instruction& instruction) {
@@ -175,8 +167,8 @@ bool ProgramBuilder::BuildLimit(const Instruction& instruction) {
     for (int i = 0; i < 4; ++i) {
       uint32_t value = 0;
       if (!(mask >> i & 1)) continue;
-      is_simple = is_simple && Constant(instruction.operands[limit], i, value) && IsNumber(value) &&
-                  (!IsTiny(value) || (value == 0 && is_max));
+      is_simple = is_simple && Constant(instruction.operands[limit], i, value) &&
+                  IsPlainLimit(value, is_max);
     }
     if (!is_simple) continue;
     const Destination destination = Write(instruction.operands[0]);

@@ -233,6 +233,13 @@ void ProgramBuilder::LongWord(uint32_t value) {
   Word(value >> 16);
 }
 
+bool ProgramBuilder::AreUniform(const Places& places, uint8_t mask) const {
+  for (int i = 0; i < 4; ++i) {
+    if (mask >> i & 1 && !IsUniform(places[i])) return false;
+  }
+  return true;
+}
+
 // Components whose sources are uniform are worked out beforehand.
 void ProgramBuilder::Emit(Operation operation, uint8_t mask, const Places& target,
                           const Sources& operands, int modifiers) {
@@ -265,6 +272,10 @@ void ProgramBuilder::Emit(Operation operation, uint8_t mask, const Places& targe
     }
   }
   if (varying) {
+    const bool is_max = operation == Operation::kMax;
+    if ((is_max || operation == Operation::kMin) && AreUniform(sources.places[1], varying)) {
+      operation = is_max ? Operation::kMaxUniform : Operation::kMinUniform;
+    }
     Word(OperationWord(operation, std::popcount(varying)));
     if (modifiers >= 0) Word(modifiers);
     for (int i = 0; i < 4; ++i) {

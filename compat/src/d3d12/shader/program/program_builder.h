@@ -106,6 +106,7 @@ class ProgramBuilder {
   uint16_t Resolve(uint16_t place) const;
   Places Resolve(Places places, uint8_t mask) const;
   bool IsUniform(uint16_t place) const { return is_uniform_[place / kPlaceScale]; }
+  bool AreUniform(const Places& places, uint8_t mask) const;
   bool IsInput(uint16_t place) const;
   bool MayStandApart(uint16_t place) const;
   bool HasRoomForUniforms() const;
