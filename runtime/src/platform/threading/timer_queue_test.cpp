@@ -35,7 +35,9 @@ class StalledQueue {
   std::unique_ptr<Event> proceed_ = Event::CreateAutoResetEvent(false);
 };
 
-TEST(TimerQueue, FiresByDueTimeAndTheNewestOfABatchFirst) {
+// The order in which items have fired that are queued in the order "dcba" for the given time, and a
+// little before and after it. Empty when that time had come before all were queued.
+std::string OrderOfFiring(Clock::time_point time) {
   StalledQueue queue;
   std::string order;
   std::atomic<int> count{0};
@@ -45,14 +47,22 @@ TEST(TimerQueue, FiresByDueTimeAndTheNewestOfABatchFirst) {
       ++count;
     };
   };
-  const auto now = Clock::now();
-  const auto soon = now + milliseconds(5);
-  QueueTimerOnce(append('d'), nullptr, soon + milliseconds(1));
-  QueueTimerOnce(append('c'), nullptr, soon);
-  QueueTimerOnce(append('b'), nullptr, soon);
-  QueueTimerOnce(append('a'), nullptr, soon - milliseconds(1));
+  const auto first = time - milliseconds(1);
+  QueueTimerOnce(append('d'), nullptr, time + milliseconds(1));
+  QueueTimerOnce(append('c'), nullptr, time);
+  QueueTimerOnce(append('b'), nullptr, time);
+  QueueTimerOnce(append('a'), nullptr, first);
+  const bool is_in_time = Clock::now() < first;
   queue.Proceed();
   AwaitCount(count, 4);
+  return is_in_time ? order : "";
+}
+
+TEST(TimerQueue, FiresByDueTimeAndTheNewestOfABatchFirst) {
+  std::string order;
+  for (auto notice = milliseconds(5); order.empty(); notice *= 2) {
+    order = OrderOfFiring(Clock::now() + notice);
+  }
   EXPECT_EQ(order, "abcd");
 }
 
