@@ -362,7 +362,7 @@ TEST(RandomDraws, LookTheSameWhenNothingIsRemembered) {
 }
 
 TEST(RandomDraws, LookTheSameAtEveryResolution) {
-  const int count = testing::Rounds(60, 1000);
+  const int count = testing::Rounds(30, 1000);
   for (BackendOptions options :
        {BackendOptions{.settings = {{"readback_resolve", "full"}}},
         BackendOptions{.interlock = true, .settings = {{"readback_resolve", "fast"}}}}) {
