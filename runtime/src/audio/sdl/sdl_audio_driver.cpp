@@ -30,15 +30,24 @@ bool Fail(const char* what) {
   return false;
 }
 
+// Through PulseAudio's interface where there is one, which PipeWire has, too. By PipeWire's own,
+// SDL takes the device for lost when that was late once, and is silent for good.
+bool StartPreferredDriver() {
+  const bool may_choose = SDL_SetHint(SDL_HINT_AUDIO_DRIVER, "pulseaudio");
+  const bool has_started = compat::StartSdl(SDL_INIT_AUDIO);
+  if (!may_choose) return has_started;
+  SDL_ResetHint(SDL_HINT_AUDIO_DRIVER);
+  return has_started || compat::StartSdl(SDL_INIT_AUDIO);
+}
+
 // SDL's thread that looks for new devices takes the lock of PulseAudio's library at each request
 // for sound. SDL would give it the lowest priority, so that on a busy machine it can hold the lock
-// for half a second. Asked for real time, SDL either gets that for the thread or leaves it as it
-// is.
+// for half a second. Asked for real time, SDL gets that for the thread or leaves it as it is.
 bool StartSdlAudio() {
   SDL_SetHint(SDL_HINT_THREAD_PRIORITY_POLICY, "rr");
   // From an earlier start. The library's thread, which now lists the devices, would leak a copy.
   SDL_ResetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES);
-  const bool has_started = compat::StartSdl(SDL_INIT_AUDIO);
+  const bool has_started = StartPreferredDriver();
   SDL_ResetHint(SDL_HINT_THREAD_PRIORITY_POLICY);
   return has_started;
 }
