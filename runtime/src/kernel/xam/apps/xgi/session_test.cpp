@@ -98,6 +98,19 @@ TEST_F(SessionTest, ListsItsMembersWithTheHostFirst) {
   EXPECT_EQ(Get(out, 5), (Words{nonce[0], nonce[1], 2, 0, 0}));
 }
 
+// Or else they take the places of friends who are on their way.
+TEST_F(SessionTest, PlayersWhoJoinOrLeaveTwiceCountOnce) {
+  ASSERT_EQ(Send(kCreate, {kHandle, 1, 4, 0, 0, 0, 0}), 0u);
+  const uint32_t other = Put({1});
+  const auto filled = [] { return Discovery::GetPublished().at(kHandle).filled_public_slots; };
+  for (const uint32_t user : {Put({0}), other, other}) Send(kJoin, {kHandle, 1, 0, user, 0});
+  for (int i = 0; i < 2; ++i) Send(kJoin, {kHandle, 1, peer_, 0, 0});
+  EXPECT_EQ(filled(), 3u);
+  for (int i = 0; i < 2; ++i) Send(kLeave, {kHandle, 1, 0, other, 0});
+  for (int i = 0; i < 2; ++i) Send(kLeave, {kHandle, 1, peer_, 0, 0});
+  EXPECT_EQ(filled(), 1u);
+}
+
 TEST_F(SessionTest, WhoLeavesARoomOfThreeHasNoPartInTheMatch) {
   constexpr uint32_t kStays = 0xB1, kLeaves = 0xC1;
   ASSERT_EQ(Send(kCreate, {kHandle, 1, 8, 0, 0, 0, 0}), 0u);
