@@ -117,7 +117,7 @@ void Clock::SetGuestSystemTimeBase(uint64_t time) {
   clock().system_time_base = time;
 }
 void Clock::SynchronizeGuestSystemTime() {
-  const uint64_t elapsed = clock().Elapsed();
+  const uint64_t elapsed = clock().follows_host ? 0 : clock().Elapsed();
   clock().system_time_base = QueryHostSystemTime() - elapsed;
 }
 

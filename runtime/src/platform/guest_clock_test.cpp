@@ -80,6 +80,16 @@ TEST_F(GuestClockTest, CountsItsUptimeFromTheBase) {
   EXPECT_LE(uptime, Clock::GuestSystemTime() / 10'000);
 }
 
+// Or else its milliseconds would stand still on a host that has been up for 50 days.
+TEST_F(GuestClockTest, UptimeBeginsWithTheGameThatFollowsTheHost) {
+  cvars::clock_no_scaling() = true;
+  Clock::SetGuestTickFrequency(50'000'000);
+  const uint64_t start = Clock::QueryHostSystemTime();
+  Clock::SynchronizeGuestSystemTime();
+  const uint64_t uptime = Clock::GuestUptimeMillis();
+  EXPECT_LE(uptime, (Clock::QueryHostSystemTime() - start) / 10'000);
+}
+
 TEST_F(GuestClockTest, NeverRunsBackwards) {
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i) {

@@ -105,23 +105,29 @@ TEST(Pixels, LeavingPixelsKeepTheirRegistersForTheQuad) {
 
 // A constant left in a register counts like any other value there.
 TEST(Pixels, LeavingPixelsKeepConstantsForTheQuad) {
-  TestShader shader(dxbc::ProgramType::kPixel);
-  shader.Input(0).Output(0).Temps(2);
-  shader.Add(Opcode::kMov, {Temp(0, "x"), Value(100.0f)})
-      .Add(Opcode::kIEq, {Temp(1, "x"), In(0, "y"), Value(3u)})
-      .Add(Opcode::kRetC, {Temp(1, "x")})
-      .Add(Opcode::kMov, {Temp(0, "x"), In(0, "x")})
-      .Add(Opcode::kDerivRtxFine, {Out(0, "x"), Temp(0, "x")})
-      .Add(Opcode::kRet);
-  Trial run(shader);
-  run.executor.Bind(run.program, run.resources);
-  for (uint32_t lane = 0; lane < 4; ++lane) {
-    run.Input(0).floats()[lane] = static_cast<float>(lane * lane);
-    run.Input(1).words[lane] = lane;
+  for (const bool in_branch : {false, true}) {
+    TestShader shader(dxbc::ProgramType::kPixel);
+    shader.Input(0).Output(0).Temps(2);
+    shader.Add(Opcode::kMov, {Temp(0, "x"), Value(100.0f)})
+        .Add(Opcode::kIEq, {Temp(1, "x"), In(0, "y"), Value(3u)});
+    if (in_branch) {
+      shader.Add(Opcode::kIf, {Temp(1, "x")}).Add(Opcode::kRet).Add(Opcode::kEndIf);
+    } else {
+      shader.Add(Opcode::kRetC, {Temp(1, "x")});
+    }
+    shader.Add(Opcode::kMov, {Temp(0, "x"), In(0, "x")})
+        .Add(Opcode::kDerivRtxFine, {Out(0, "x"), Temp(0, "x")})
+        .Add(Opcode::kRet);
+    Trial run(shader);
+    run.executor.Bind(run.program, run.resources);
+    for (uint32_t lane = 0; lane < 4; ++lane) {
+      run.Input(0).floats()[lane] = static_cast<float>(lane * lane);
+      run.Input(1).words[lane] = lane;
+    }
+    run.executor.Run(0xF, 0xF);
+    EXPECT_EQ(1.0f, std::bit_cast<float>(run.Output(0)[0])) << in_branch;
+    EXPECT_EQ(96.0f, std::bit_cast<float>(run.Output(0)[2])) << in_branch;
   }
-  run.executor.Run(0xF, 0xF);
-  EXPECT_EQ(1.0f, std::bit_cast<float>(run.Output(0)[0]));
-  EXPECT_EQ(96.0f, std::bit_cast<float>(run.Output(0)[2]));
 }
 
 // Without outputs the registers of those who left are only kept for derivatives.

@@ -15,7 +15,7 @@ class XEvent final : public XObject {
 
   explicit XEvent(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {}
 
-  // One of these before anybody else knows the object. The same goes for the other kinds.
+  // Call one of these two before the object is shared, also for the other kinds of objects.
   void Initialize(bool manual_reset, bool initial_state);
   void InitializeFromGuest(const X_KEVENT* guest_event);
 

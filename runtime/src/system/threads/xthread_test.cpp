@@ -278,11 +278,15 @@ TEST_F(XThreadTest, IsInItsProcessesList) {
   for (auto& thread : threads) thread = MakeSuspended();
   EXPECT_EQ(ThreadCount(), count + 3);
   EXPECT_EQ(CountListedThreads(), 3u);
-  for (const int i : {1, 0, 2}) {
+  for (const int i : {1, 0}) {
     threads[i]->Resume();
     EXPECT_TRUE(HasEnded(*threads[i]));
-    Close(threads[i]);
   }
+  Close(threads[0]);
+  Close(threads[1]);  // which left the list before its neighbour did
+  threads[2]->Resume();
+  EXPECT_TRUE(HasEnded(*threads[2]));
+  Close(threads[2]);
   EXPECT_EQ(ThreadCount(), count);
   EXPECT_EQ(CountListedThreads(), 0u);
 }

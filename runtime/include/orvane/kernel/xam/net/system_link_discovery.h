@@ -28,8 +28,9 @@ class SystemLinkDiscoveryService {
   static void Unpublish(uint32_t key);
   static std::map<uint32_t, SystemLinkLobby> GetPublished();
 
-  // The port that the game listens on, 0 while unknown. It is kept here alone: whoever learns of
-  // one says so, and published lobbies get it and are advertised again.
+  // The port that the game has set, or else the first that it has listened on; 0 while unknown.
+  // Published lobbies get it and are advertised again. Hosted sessions keep a port of their own,
+  // that of the latest listener, and publish it with their next change.
   static uint16_t game_port();
   static void UpdateGamePort(uint16_t port);
   // From a listening socket. The first port stays, and so does one that the game has set.

@@ -27,20 +27,26 @@ uint8_t TopByte(uint64_t value) {
 
 }  // namespace
 
-void AddLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags) {
+void AddLocalMembers(SystemLinkSession& session, uint32_t count, std::span<const be_u32> users,
+                     PrivateFlags private_flags) {
   for (uint32_t i = 0; i < count; ++i) {
+    const bool is_named = i < users.size();
+    if (is_named && session.local_users.contains(users[i])) continue;
     if (SessionSlots* const slots = FindRoom(session, AsksForPrivateSlot(private_flags, i))) {
       ++slots->local;
+      if (is_named) session.local_users.insert(users[i]);
     } else if (private_flags.empty()) {
       return;  // nor for the others, however many the game names
     }
   }
 }
 
-void RemoveLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags) {
+void RemoveLocalMembers(SystemLinkSession& session, uint32_t count, std::span<const be_u32> users,
+                        PrivateFlags private_flags) {
   uint32_t& in_public = session.public_slots.local;
   uint32_t& in_private = session.private_slots.local;
   for (uint32_t i = 0; i < count && (in_public != 0 || in_private != 0); ++i) {
+    if (i < users.size() && session.local_users.erase(users[i]) == 0) continue;
     const bool is_private =
         in_public == 0 || (AsksForPrivateSlot(private_flags, i) && in_private != 0);
     --(is_private ? in_private : in_public);

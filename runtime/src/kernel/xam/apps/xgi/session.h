@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <set>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -66,6 +67,7 @@ struct SystemLinkSession {
   uint64_t owner_xuid = 0;  // the local player
   uint64_t host_xuid = 0;
   std::vector<RemotePlayer> remote_players;  // one for each remote place that is taken
+  std::set<uint32_t> local_users;            // those here whom the game has named
   uint64_t nonce = 0;
   XnKid session_id{};
   XnKid arbitration_id{};
@@ -82,10 +84,13 @@ struct SystemLinkSession {
 // places.
 using PrivateFlags = std::span<const be_u32>;
 
-// Those for whom there is no room are left out.
-void AddLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags);
-void RemoveLocalMembers(SystemLinkSession& session, uint32_t count, PrivateFlags private_flags);
-// A player who is there already takes no second place, and one who leaves frees theirs.
+// Those for whom there is no room are left out. A player who is there already takes no second
+// place, and one who leaves frees theirs. A game may leave the `users` here unnamed, and then only
+// the count matters.
+void AddLocalMembers(SystemLinkSession& session, uint32_t count, std::span<const be_u32> users,
+                     PrivateFlags private_flags);
+void RemoveLocalMembers(SystemLinkSession& session, uint32_t count, std::span<const be_u32> users,
+                        PrivateFlags private_flags);
 void AddRemotePlayers(SystemLinkSession& session, std::span<const be_u64> xuids,
                       PrivateFlags private_flags);
 void RemoveRemotePlayers(SystemLinkSession& session, std::span<const be_u64> xuids);

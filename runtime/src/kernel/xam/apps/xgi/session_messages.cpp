@@ -141,15 +141,15 @@ X_RESULT XSessionJoin(XgiState& xgi, const Message& message) {
   const auto block = message.As<MembersBlock>();
   const bool is_remote = block.is_remote();
   const auto private_flags = message.guest.ReadArray<be_u32>(block.private_flags, block.count);
-  const uint32_t first_index = message.guest.Read<be_u32>(block.user_indices);
+  const auto users = message.guest.ReadArray<be_u32>(block.user_indices, block.count);
   const auto xuids = message.guest.ReadArray<be_u64>(block.xuids, block.count);
   const auto joined = xgi.sessions.Change(block.handle, [&](SystemLinkSession& session) {
     const uint32_t members_before = session.members();
-    if (!is_remote && block.user_indices != 0) session.user_index = first_index;
+    if (!is_remote && !users.empty()) session.user_index = users.front();
     if (is_remote) {
       AddRemotePlayers(session, xuids, private_flags);
     } else {
-      AddLocalMembers(session, block.count, private_flags);
+      AddLocalMembers(session, block.count, users, private_flags);
     }
     session.phase = SessionPhase::kMembersReady;
     CountChange(block.handle, session, is_remote ? "join-remote" : "join-local");
@@ -167,11 +167,12 @@ X_RESULT XSessionLeave(XgiState& xgi, const Message& message) {
   const auto block = message.As<MembersBlock>();
   const auto private_flags = message.guest.ReadArray<be_u32>(block.private_flags, block.count);
   const auto xuids = message.guest.ReadArray<be_u64>(block.xuids, block.count);
+  const auto users = message.guest.ReadArray<be_u32>(block.user_indices, block.count);
   const auto left = xgi.sessions.Change(block.handle, [&](SystemLinkSession& session) {
     if (block.is_remote()) {
       RemoveRemotePlayers(session, xuids);
     } else {
-      RemoveLocalMembers(session, block.count, private_flags);
+      RemoveLocalMembers(session, block.count, users, private_flags);
     }
     CountChange(block.handle, session, block.is_remote() ? "leave-remote" : "leave-local");
   });

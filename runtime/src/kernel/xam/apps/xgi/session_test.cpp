@@ -98,6 +98,19 @@ TEST_F(SessionTest, ListsItsMembersWithTheHostFirst) {
   EXPECT_EQ(Get(out, 5), (Words{nonce[0], nonce[1], 2, 0, 0}));
 }
 
+// Or else they take the places of friends who are on their way.
+TEST_F(SessionTest, PlayersWhoJoinOrLeaveTwiceCountOnce) {
+  ASSERT_EQ(Send(kCreate, {kHandle, 1, 4, 0, 0, 0, 0}), 0u);
+  const uint32_t other = Put({1});
+  const auto filled = [] { return Discovery::GetPublished().at(kHandle).filled_public_slots; };
+  for (const uint32_t user : {Put({0}), other, other}) Send(kJoin, {kHandle, 1, 0, user, 0});
+  for (int i = 0; i < 2; ++i) Send(kJoin, {kHandle, 1, peer_, 0, 0});
+  EXPECT_EQ(filled(), 3u);
+  for (int i = 0; i < 2; ++i) Send(kLeave, {kHandle, 1, 0, other, 0});
+  for (int i = 0; i < 2; ++i) Send(kLeave, {kHandle, 1, peer_, 0, 0});
+  EXPECT_EQ(filled(), 1u);
+}
+
 TEST_F(SessionTest, WhoLeavesARoomOfThreeHasNoPartInTheMatch) {
   constexpr uint32_t kStays = 0xB1, kLeaves = 0xC1;
   ASSERT_EQ(Send(kCreate, {kHandle, 1, 8, 0, 0, 0, 0}), 0u);
@@ -214,7 +227,8 @@ TEST_F(SessionTest, CountsNoMatchWhileAutosaveIsOff) {
   EXPECT_EQ(ReadLanLeaderboard(LanLeaderboardPath(title_.state())).players->at(0).games, 0u);
 }
 
-// Places are indexed by whether they are private. Remote players have names, local ones do not.
+// Places are indexed by whether they are private. Remote players keep theirs, of local ones only
+// the number is known.
 struct SessionModel {
   uint32_t Taken(bool is_private) const {
     const auto has_such = [&](const auto& player) { return player.second == is_private; };
@@ -224,10 +238,12 @@ struct SessionModel {
   void Join(bool remote, uint32_t player, bool wants_private) {
     const bool kind = wants_private && Taken(true) < slots[true];
     if (Taken(kind) >= slots[kind]) return;
-    remote ? void(remotes.try_emplace(player, kind)) : void(++locals[kind]);
+    if (remote) return void(remotes.try_emplace(player, kind));
+    if (users.insert(player).second) ++locals[kind];
   }
   void Leave(bool remote, uint32_t player, bool is_private) {
     if (remote) return void(remotes.erase(player));
+    if (users.erase(player) == 0) return;
     for (const bool kind : {is_private, false, true}) {
       if (locals[kind] != 0) return void(--locals[kind]);
     }
@@ -236,6 +252,7 @@ struct SessionModel {
   bool exists = false, hosted = false, started = false;
   uint32_t slots[2]{}, locals[2]{};
   std::map<uint32_t, bool> remotes;
+  std::set<uint32_t> users;
   uint8_t phase = 0;
 };
 
@@ -264,7 +281,8 @@ class RandomSessionTest : public SessionTest {
       next.phase = 6;
     } else if (message == kJoin || message == kLeave) {
       const uint32_t first = below(4);
-      block = {handle, count, flags == 1 ? players_ + 8 * first : 0, 0, wishes_ + 4 * first};
+      block = {handle, count, flags == 1 ? players_ + 8 * first : 0, users_ + 4 * first,
+               wishes_ + 4 * first};
       for (uint32_t i = first; i < first + count; ++i) {
         message == kJoin ? next.Join(flags, i, kWishes[i]) : next.Leave(flags, i, kWishes[i]);
       }
@@ -301,6 +319,7 @@ class RandomSessionTest : public SessionTest {
 
   const Words kWishes = {1, 1, 0, 0, 1, 0};
   const uint32_t wishes_ = Put(kWishes);
+  const uint32_t users_ = Put({0, 1, 2, 3, 4, 5});
   const uint32_t players_ = Put({0, 1, 0, 2, 0, 3, 0, 4, 0, 5, 0, 6});
 };
 

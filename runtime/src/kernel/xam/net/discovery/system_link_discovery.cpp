@@ -46,12 +46,15 @@ std::chrono::nanoseconds Now() {
   return SystemLinkHost::Current().Now();
 }
 
-// Copies of the published lobbies that `select` accepts, which may change them first.
+// Copies of the published lobbies that `select` accepts, which may change them first. Each session
+// once: a player's card is published with every session they join, and peers know all as one.
 std::vector<SystemLinkLobby> SelectPublished(const auto& select) {
   std::lock_guard guard(service().mutex);
   std::vector<SystemLinkLobby> lobbies;
   for (auto& [key, lobby] : service().published) {
-    if (select(lobby)) lobbies.push_back(lobby);
+    if (!select(lobby)) continue;
+    const auto same = std::ranges::find(lobbies, lobby.session_id, &SystemLinkLobby::session_id);
+    if (same == lobbies.end()) lobbies.push_back(lobby);
   }
   return lobbies;
 }

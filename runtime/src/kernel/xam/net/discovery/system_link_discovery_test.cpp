@@ -59,6 +59,25 @@ TEST_F(Discovery, AnswersQueriesForItsTitleOnly) {
   EXPECT_FALSE(link_.Receive(50ms));
 }
 
+// As a player's card is, which goes with every session that they have joined.
+TEST_F(Discovery, ASessionUnderSeveralKeysIsAdvertisedOnce) {
+  for (const uint32_t key : {1, 2, 3}) {
+    Service::Publish(key, SampleLobby(1));
+    NextAtPeer();
+  }
+  const auto expect_one = [&] {
+    EXPECT_EQ(NextAtPeer().session_id, SessionId(1));
+    EXPECT_FALSE(link_.Receive(50ms));
+  };
+  link_.Advance(2s);
+  expect_one();
+  link_.Send(EncodeSystemLinkDatagram(kQuery, {.title_id = kSampleTitle}));
+  expect_one();
+  Service::UpdateGamePort(7);
+  expect_one();
+  EXPECT_EQ(Service::GetPublished()[3].game_port, 7);
+}
+
 TEST_F(Discovery, QosBytesStayWithTheirSession) {
   SystemLinkLobby lobby = SampleLobby(1);
   lobby.qos_data = {};
@@ -170,10 +189,13 @@ TEST_F(Discovery, AFloodNeitherFillsMemoryNorSilencesTheHost) {
   }
   flood = {};
 
-  link_.Advertise(Heard(10'000'000));
+  // However short the flood was, the table is full then.
+  constexpr uint64_t kLast = 10'000'000;
+  for (uint64_t i = PeerTable::kMostOfOneAddress; i != 0; --i)
+    link_.Advertise(Heard(kLast + 1 - i));
   const std::vector<SystemLinkLobby> found = Service::Discover(kSampleTitle, UINT32_MAX);
   ASSERT_EQ(found.size(), PeerTable::kMostOfOneAddress);
-  EXPECT_EQ(found.back(), Heard(10'000'000));
+  EXPECT_EQ(found.back(), Heard(kLast));
 }
 
 TEST(PeerTable, ForgetsTheOldestOfAnAddressAndThenOfAll) {
