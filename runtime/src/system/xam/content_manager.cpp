@@ -2,6 +2,7 @@
 #include <orvane/core/byte_reader.h>
 #include <orvane/core/file_replacement.h>
 #include <orvane/core/log.h>
+#include <orvane/core/tell_player.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/platform/lossy_text.h>
 #include <orvane/ppc/global_region.h>
@@ -70,8 +71,22 @@ ContentManager::ContentManager(KernelState* kernel_state, Path root_path)
 ContentManager::~ContentManager() = default;
 
 Path ContentManager::Locate(const Path& path) const {
-  const Path spelt = filesystem::SpellAsOnDisk(path);
-  return filesystem::LeadsOutOf(root_path_, spelt) ? Path() : spelt;
+  Path spelt = filesystem::SpellAsOnDisk(path);
+  if (!filesystem::LeadsOutOf(root_path_, spelt)) return spelt;
+  TellOfLink(std::move(spelt));
+  return {};
+}
+
+void ContentManager::TellOfLink(Path path) const {
+  while (filesystem::LeadsOutOf(root_path_, path.parent_path())) path = path.parent_path();
+  std::error_code error;
+  if (!std::filesystem::is_symlink(path, error)) return;
+  const std::lock_guard lock(told_links_mutex_);
+  if (!told_links_.insert(path).second) return;
+  TellPlayer(fmt::format(
+      "{} is a link that leads out of the saves, so nothing behind it is used. Put what "
+      "it leads to in its place, or move all of {} and make that a link.",
+      filesystem::PathToUtf8(path), filesystem::PathToUtf8(root_path_)));
 }
 
 Path ContentManager::Child(const Path& folder, std::string_view name,

@@ -8,7 +8,8 @@
 // is the caller's, which counts unless the record names an owner. File names and root names may be
 // any bytes and compare without regard to ASCII case. A file name that the host could not have, or
 // that would lead elsewhere, names a package that does not exist and cannot be made. The same goes
-// for whatever links lead to outside the content root: a save may come from anybody.
+// for whatever links lead to outside the content root: a save may come from anybody. The player is
+// told of each such link once.
 #pragma once
 
 #include <orvane/core/x_status.h>
@@ -18,6 +19,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -83,6 +85,7 @@ class ContentManager {
  private:
   using Packages = std::vector<std::unique_ptr<ContentPackage>>;
 
+  void TellOfLink(std::filesystem::path path) const;
   std::filesystem::path Child(const std::filesystem::path& folder, std::string_view name,
                               std::string_view extension = {}) const;
   XCONTENT_OWNED_DATA RecordOfFolder(const std::string& name, uint64_t xuid, uint32_t content_type,
@@ -101,6 +104,8 @@ class ContentManager {
   // Keeps a thumbnail out of a folder that is being deleted. Not the region: waiting there for the
   // disk would hold up the game's interrupts.
   std::mutex thumbnail_mutex_;
+  mutable std::mutex told_links_mutex_;
+  mutable std::set<std::filesystem::path> told_links_;
 };
 
 }  // namespace orvane::system::xam
