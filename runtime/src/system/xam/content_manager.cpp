@@ -5,7 +5,6 @@
 #include <orvane/core/tell_player.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/platform/lossy_text.h>
-#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/content_manager.h>
 #include <orvane/system/xam/user_profile.h>
@@ -220,7 +219,7 @@ bool ContentManager::Mount(std::string_view root_name, const XCONTENT_OWNED_DATA
 
 X_RESULT ContentManager::CreateContent(std::string_view root_name, uint64_t xuid,
                                        const XCONTENT_OWNED_DATA& record) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   if (FindOpenPackage(root_name) != open_packages_.end()) return X_ERROR_ALREADY_EXISTS;
   const Path folder = ResolvePackagePath(xuid, record);
   if (Exists(folder)) return X_ERROR_ALREADY_EXISTS;
@@ -233,7 +232,7 @@ X_RESULT ContentManager::CreateContent(std::string_view root_name, uint64_t xuid
 
 X_RESULT ContentManager::OpenContent(std::string_view root_name, uint64_t xuid,
                                      const XCONTENT_OWNED_DATA& record) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   const auto package = FindOpenPackage(root_name);
   if (package == open_packages_.end()) {
     const Path folder = ResolvePackagePath(xuid, record);
@@ -252,12 +251,12 @@ X_RESULT ContentManager::OpenContent(std::string_view root_name, uint64_t xuid,
 }
 
 bool ContentManager::IsRootOpen(std::string_view root_name) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   return FindOpenPackage(root_name) != open_packages_.end();
 }
 
 X_RESULT ContentManager::CloseContent(std::string_view root_name) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   const auto package = FindOpenPackage(root_name);
   if (package == open_packages_.end()) return X_ERROR_FILE_NOT_FOUND;
   (*package)->ReleaseOpenFiles();
@@ -276,14 +275,14 @@ X_RESULT ContentManager::GetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED
 
 X_RESULT ContentManager::SetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED_DATA& record,
                                              std::span<const uint8_t> bytes) {
-  const std::lock_guard lock(thumbnail_mutex_);
+  const auto lock = LockPackages();  // or its folder might be deleted meanwhile
   const Path folder = ResolvePackagePath(xuid, record);
   if (folder.empty() || !EnsureFolder(folder)) return X_ERROR_FILE_NOT_FOUND;
   return Replace(Child(folder, kThumbnailName), bytes.data(), bytes.size());
 }
 
 X_RESULT ContentManager::DeleteContent(uint64_t xuid, const XCONTENT_OWNED_DATA& record) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   const Path folder = ResolvePackagePath(xuid, record);
   if (folder.empty()) return X_ERROR_FILE_NOT_FOUND;
   const bool is_open = std::ranges::any_of(open_packages_, [&](const auto& package) {
@@ -295,7 +294,6 @@ X_RESULT ContentManager::DeleteContent(uint64_t xuid, const XCONTENT_OWNED_DATA&
   });
   if (is_open) return X_ERROR_ACCESS_DENIED;
 
-  const std::lock_guard lock(thumbnail_mutex_);
   std::error_code error;
   const bool had_folder = std::filesystem::remove_all(folder, error) != 0;
   if (error) return X_ERROR_ACCESS_DENIED;

@@ -1,6 +1,5 @@
 // Opening and creating packages, whose files the game then finds under a root name of its choice.
 #include <orvane/filesystem/virtual_file_system.h>
-#include <orvane/ppc/global_region.h>
 
 #include "kernel/xam/content/content_support.h"
 
@@ -60,7 +59,7 @@ Outcome OpenOrCreate(const Request& request) {
   using enum CreateMode;
   const auto& [root_name, xuid, record, mode] = request;
   if (mode < kCreateNew || mode > kTruncateExisting) return {X_ERROR_INVALID_PARAMETER};
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = Content().LockPackages();
   if (const X_RESULT error = CheckRootName(root_name)) return {error};
 
   bool exists = Content().ContentExists(xuid, record);

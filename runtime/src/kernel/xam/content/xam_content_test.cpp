@@ -1,3 +1,9 @@
+#include <orvane/ppc/global_region.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
 #include <barrier>
 #include <future>
 #include <map>
@@ -5,6 +11,13 @@
 #include <set>
 
 #include "kernel/xam/testing/xam_test.h"
+
+// In place of the system's: a disk may take its time.
+static std::atomic<int> folders_made_in_region = 0;
+extern "C" int mkdir(const char* path, mode_t mode) noexcept {
+  folders_made_in_region += orvane::runtime::GetGlobalCriticalMutex().IsHeldByCaller();
+  return static_cast<int>(syscall(SYS_mkdir, path, mode));
+}
 
 namespace orvane::testing {
 namespace {
@@ -224,6 +237,12 @@ TEST_F(XamContent, NewSavesJoinThoseThatWereCopiedInAnotherCase) {
   EXPECT_THAT(List(1), ElementsAre("old"));
   EXPECT_EQ(Create("new", Record("new"), 1), Created(0, 1));
   EXPECT_THAT(List(1), ElementsAre("new", "old"));
+}
+
+TEST_F(XamContent, NobodyWaitsForTheDiskOfANewSave) {
+  const int before = folders_made_in_region;
+  EXPECT_EQ(Create("save", Record("save"), 1), Created(0, 1));
+  EXPECT_EQ(folders_made_in_region, before);
 }
 
 TEST_F(XamContent, ThumbnailsAndCreators) {
