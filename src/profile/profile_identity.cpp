@@ -4,6 +4,7 @@
 #include <orvane/core/cvar.h>
 #include <orvane/core/file_replacement.h>
 #include <orvane/core/log.h>
+#include <orvane/core/tell_player.h>
 #include <orvane/core/toml_file.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/xam/user_profile.h>
@@ -22,6 +23,7 @@ namespace {
 namespace cvar = orvane::cvar;
 namespace fs = std::filesystem;
 namespace log = orvane::log;
+using orvane::TellPlayer;
 using orvane::filesystem::PathToUtf8;
 using orvane::system::xam::IsPlayerXuid;
 using orvane::system::xam::ParseXuid;
@@ -56,12 +58,6 @@ bool IsValid(const ProfileIdentity& identity) {
   return identity.name == SanitizeProfileName(identity.name) && IsValidXuid(identity.xuid);
 }
 
-// Nobody reads the log while the game seems to have lost all progress.
-void TellPlayer(const std::string& message) {
-  log::Warn(log::core_category(), "{}", message);
-  fmt::print(stderr, "{}\n", message);
-}
-
 std::set<uint64_t> XuidsOfFolders(const fs::path& save_root) {
   constexpr size_t kFolderNameSize = 16;
   std::set<uint64_t> xuids;
@@ -69,6 +65,16 @@ std::set<uint64_t> XuidsOfFolders(const fs::path& save_root) {
     const std::string name = PathToUtf8(entry.name);
     const auto xuid = name.size() == kFolderNameSize ? ParseXuid(name) : std::nullopt;
     if (xuid && entry.type == orvane::filesystem::FileInfo::Type::kDirectory) xuids.insert(*xuid);
+  }
+  return xuids;
+}
+
+std::set<uint64_t> XuidsOfFile(const fs::path& save_root) {
+  std::set<uint64_t> xuids;
+  std::ifstream file(save_root / kUsedXuidsFile);
+  for (std::string line; std::getline(file, line);) {
+    if (line.ends_with('\r')) line.pop_back();  // the saves may have come from another system
+    if (const std::optional<uint64_t> xuid = ParseXuid(line)) xuids.insert(*xuid);
   }
   return xuids;
 }
@@ -84,18 +90,38 @@ bool HasSaves(const fs::path& save_root, uint64_t xuid) {
   return false;
 }
 
-// The player whose profile was lost, as far as the saves tell.
+fs::path ProfilePath(const fs::path& save_root) {
+  return orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile);
+}
+
+void TellAboutSaves(const fs::path& save_root, const std::set<uint64_t>& xuids,
+                    std::string_view news) {
+  std::string values;
+  for (const uint64_t xuid : xuids) {
+    values += fmt::format("{}\"{}\"", values.empty() ? "" : " or ", FormatId(xuid));
+  }
+  TellPlayer(fmt::format(
+      "{} To go on with earlier saves, end the game and change {} in {} to {}. Two PCs with the "
+      "same one do not find each other's games.",
+      news, kXuidKey, PathToUtf8(ProfilePath(save_root)), values));
+}
+
+// The player whose profile was lost, as far as the saves tell. Those of somebody who never played
+// here were copied: that player still has the XUID.
 std::optional<uint64_t> FindLostXuid(const fs::path& save_root) {
   std::set<uint64_t> xuids = XuidsOfFolders(save_root);
   std::erase_if(xuids,
                 [&](uint64_t xuid) { return !IsValidXuid(xuid) || !HasSaves(save_root, xuid); });
-  if (xuids.size() == 1) return *xuids.begin();
-  if (!xuids.empty()) {
-    TellPlayer(fmt::format(
-        "There is no valid player profile, and {} players have saves in {}. A new player begins. "
-        "To go on as another, write the name of that player's folder into profile.toml as {}.",
-        xuids.size(), PathToUtf8(save_root), kXuidKey));
-  }
+  if (xuids.empty()) return std::nullopt;
+  const bool was_player = fs::is_regular_file(ProfilePath(save_root)) ||
+                          XuidsOfFile(save_root).contains(*xuids.begin());
+  if (xuids.size() == 1 && was_player) return *xuids.begin();
+  const std::string others =
+      xuids.size() == 1 ? "another player has" : fmt::format("{} players have", xuids.size());
+  TellAboutSaves(save_root, xuids,
+                 fmt::format("There is no valid player profile, and {} saves in {}. A new player "
+                             "begins.",
+                             others, PathToUtf8(save_root)));
   return std::nullopt;
 }
 
@@ -127,7 +153,7 @@ std::string Store(const fs::path& save_root, const ProfileIdentity& identity) {
   fs::create_directories(save_root, error);
   if (error) return "Could not create the saves folder: " + error.message();
 
-  const fs::path path = orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile);
+  const fs::path path = ProfilePath(save_root);
   orvane::FileReplacement file(path,
                                {.follow_link = !orvane::filesystem::LeadsOutOf(save_root, path)});
   if (!file.is_open() || fs::is_directory(file.target(), error)) {
@@ -158,7 +184,7 @@ bool Activate(const ProfileIdentity& identity) {
 }  // namespace
 
 std::optional<ProfileIdentity> LoadProfileIdentity(const fs::path& save_root) {
-  const fs::path path = orvane::filesystem::SpellAsOnDisk(save_root / kProfileFile);
+  const fs::path path = ProfilePath(save_root);
   if (!fs::is_regular_file(path)) return std::nullopt;
   ApplyProfileFile(path);
 
@@ -173,8 +199,9 @@ std::optional<ProfileIdentity> LoadProfileIdentity(const fs::path& save_root) {
   if (cvar::GetFlagValue(kMachineKey) != identity.machine_id) {
     TellPlayer("Player profile belongs to another PC; a new XUID will be created");
     if (HasSaves(save_root, identity.xuid)) {
-      TellPlayer(fmt::format("The saves so far stay in {}",
-                             PathToUtf8(save_root / FormatId(identity.xuid))));
+      TellAboutSaves(save_root, {identity.xuid},
+                     fmt::format("The saves so far stay in {}.",
+                                 PathToUtf8(save_root / FormatId(identity.xuid))));
     }
     identity.xuid = GenerateUniqueXuid(save_root);
   }
@@ -239,11 +266,7 @@ std::set<uint64_t> ReadUsedXuids(const fs::path& save_root) {
   if (std::error_code error; !fs::is_symlink(save_root, error)) {
     used.merge(XuidsOfFolders(save_root));
   }
-  std::ifstream file(save_root / kUsedXuidsFile);
-  for (std::string line; std::getline(file, line);) {
-    if (line.ends_with('\r')) line.pop_back();  // the saves may have come from another system
-    if (const std::optional<uint64_t> xuid = ParseXuid(line)) used.insert(*xuid);
-  }
+  used.merge(XuidsOfFile(save_root));
   return used;
 }
 

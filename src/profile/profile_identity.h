@@ -24,8 +24,8 @@ struct ProfileIdentity {
 // nothing when none is stored or it has no valid XUID. Throws std::runtime_error for a profile that
 // may be there but cannot be read: that one must not be replaced.
 std::optional<ProfileIdentity> LoadProfileIdentity(const std::filesystem::path& save_root);
-// Without a name it takes the account's. When one player alone has saves there, it is that player,
-// whose profile was lost.
+// Without a name it takes the account's. When one player alone has saves there, and has played here
+// before, it is that player, whose profile was lost.
 ProfileIdentity CreateProfileIdentity(const std::filesystem::path& save_root,
                                       std::string_view requested_name);
 // Stores it, and sets the variables from which the runtime takes its player. `error` may be null.

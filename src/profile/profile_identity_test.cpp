@@ -116,6 +116,7 @@ TEST_F(Profile, AnInvalidOneIsKeptBesideTheNewOneAndThePlayerIsTold) {
 
 TEST_F(Profile, ALostOneIsThatOfTheOnlyPlayerWithSaves) {
   constexpr uint64_t kFirst = 0xB13E000000000001, kSecond = 0xB13E000000000002;
+  WriteText(saves_ / "used_xuids.txt", "B13E000000000001\nB13E000000000002\n");
   fs::create_directories(saves_ / "B13E000000000002/4F560001");  // nothing is in it yet
   fs::create_directories(saves_ / "0000000000000000/4F560001");  // nobody's
   WriteText(saves_ / "0000000000000000/4F560001/shared", "");
@@ -128,16 +129,42 @@ TEST_F(Profile, ALostOneIsThatOfTheOnlyPlayerWithSaves) {
   WriteText(saves_ / "B13E000000000002/4F560001/save", "");
   ::testing::internal::CaptureStderr();
   EXPECT_THAT(xuid(), ::testing::AllOf(::testing::Ne(kFirst), ::testing::Ne(kSecond)));
-  EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("2 players have saves in /"));
+  EXPECT_THAT(::testing::internal::GetCapturedStderr(),
+              AllOf(HasSubstr("2 players have saves in /"),
+                    HasSubstr("to \"B13E000000000001\" or \"B13E000000000002\".")));
 }
 
-TEST_F(Profile, APlayerOfAnotherPcIsToldWhereTheSavesAre) {
+// Whoever gave them away still plays with that XUID.
+TEST_F(Profile, SavesThatWereCopiedHereMakeNobodyTheirPlayer) {
+  constexpr uint64_t kFriend = 0xB13E000000000001;
+  fs::create_directory(saves_ / "B13E000000000001");
+  WriteText(saves_ / "B13E000000000001/save", "");
+  const auto xuid = [&] { return CreateProfileIdentity(saves_.path(), "").xuid; };
+  ::testing::internal::CaptureStderr();
+  EXPECT_NE(xuid(), kFriend);
+  EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("another player has saves in /"));
+  WriteText(file_, "damaged");
+  EXPECT_EQ(xuid(), kFriend);
+}
+
+TEST_F(Profile, APlayerOfAnotherPcIsToldHowToGoOnWithTheSaves) {
+  constexpr uint64_t kOld = 0xB13E000000000001;
   WriteText(file_, Text("ann", "B13E000000000001", kUnknownPc));
   fs::create_directory(saves_ / "B13E000000000001");
   WriteText(saves_ / "B13E000000000001/save", "");
   ::testing::internal::CaptureStderr();
-  EXPECT_NE(LoadProfileIdentity(saves_.path())->xuid, 0xB13E000000000001);
-  EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("stay in /"));
+  const auto identity = LoadProfileIdentity(saves_.path());
+  EXPECT_THAT(::testing::internal::GetCapturedStderr(),
+              AllOf(HasSubstr("stay in " + (saves_ / "B13E000000000001").string()),
+                    HasSubstr("change user_profile_xuid in " + file_.string() +
+                              " to \"B13E000000000001\"")));
+  ASSERT_TRUE(identity && identity->xuid != kOld);
+  ASSERT_TRUE(SaveAndActivateProfileIdentity(saves_.path(), *identity, nullptr));
+
+  std::string text = ReadText(file_);
+  text.replace(text.find(fmt::format("{:X}", identity->xuid)), 16, "B13E000000000001");
+  WriteText(file_, text);
+  EXPECT_EQ(LoadProfileIdentity(saves_.path())->xuid, kOld);
 }
 
 TEST_F(Profile, WritesNothingThroughALinkThatCameWithTheSaves) {

@@ -1,6 +1,6 @@
 // What the system library's enumeration calls hand out piece by piece: content, devices,
 // achievements. The export that makes one fills it before the game learns its handle; from then on
-// the game asks one thread at a time.
+// any thread may ask, and each item goes to one of them.
 #pragma once
 
 #include <orvane/core/endian.h>

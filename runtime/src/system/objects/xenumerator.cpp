@@ -1,7 +1,9 @@
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/xenumerator.h>
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 
 namespace orvane::system {
 
@@ -27,6 +29,7 @@ uint8_t* XStaticUntypedEnumerator::AppendItem() {
 }
 
 X_RESULT XStaticUntypedEnumerator::WriteItems(uint32_t, uint8_t* buffer, uint32_t* out_item_count) {
+  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
   const size_t count = std::min(items_per_enumerate(), item_count_ - current_item_);
   if (count == 0) return X_ERROR_NO_MORE_FILES;
   std::memcpy(buffer, &buffer_[current_item_ * item_size()], count * item_size());

@@ -9,6 +9,7 @@
 #include <orvane/system/xsemaphore.h>
 #include <orvane/system/xtimer.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 #include <vector>
@@ -407,6 +408,25 @@ TEST_F(XObjectTest, EnumeratorsHandOutBatches) {
     batches.emplace_back(buffer, buffer + count);
   }
   EXPECT_EQ(batches, (std::vector<std::vector<uint32_t>>{{1, 2}, {3, 4}, {5}}));
+}
+
+TEST_F(XObjectTest, OfSeveralReadersOneGetsEachItem) {
+  constexpr uint32_t kCount = 100'000;
+  const auto items = make_object<XStaticEnumerator<uint32_t>>(kernel_state(), 1);
+  for (uint32_t i = 0; i < kCount; ++i) *items->AppendItem() = i;
+  std::vector<std::atomic<int>> readers(kCount);
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+        uint32_t item, count;
+        while (items->WriteItems(0, reinterpret_cast<uint8_t*>(&item), &count) == 0) {
+          ++readers[item];
+        }
+      });
+    }
+  }
+  EXPECT_EQ(std::ranges::count(readers, 1, [](auto& count) { return count.load(); }), kCount);
 }
 
 TEST_F(XObjectTest, ARecordResolvesOnlyToTheObjectThatItMirrors) {

@@ -2,9 +2,9 @@
 #include <orvane/core/byte_reader.h>
 #include <orvane/core/file_replacement.h>
 #include <orvane/core/log.h>
+#include <orvane/core/tell_player.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/platform/lossy_text.h>
-#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/content_manager.h>
 #include <orvane/system/xam/user_profile.h>
@@ -70,8 +70,22 @@ ContentManager::ContentManager(KernelState* kernel_state, Path root_path)
 ContentManager::~ContentManager() = default;
 
 Path ContentManager::Locate(const Path& path) const {
-  const Path spelt = filesystem::SpellAsOnDisk(path);
-  return filesystem::LeadsOutOf(root_path_, spelt) ? Path() : spelt;
+  Path spelt = filesystem::SpellAsOnDisk(path);
+  if (!filesystem::LeadsOutOf(root_path_, spelt)) return spelt;
+  TellOfLink(std::move(spelt));
+  return {};
+}
+
+void ContentManager::TellOfLink(Path path) const {
+  while (filesystem::LeadsOutOf(root_path_, path.parent_path())) path = path.parent_path();
+  std::error_code error;
+  if (!std::filesystem::is_symlink(path, error)) return;
+  const std::lock_guard lock(told_links_mutex_);
+  if (!told_links_.insert(path).second) return;
+  TellPlayer(fmt::format(
+      "{} is a link that leads out of the saves, so nothing behind it is used. Put what "
+      "it leads to in its place, or move all of {} and make that a link.",
+      filesystem::PathToUtf8(path), filesystem::PathToUtf8(root_path_)));
 }
 
 Path ContentManager::Child(const Path& folder, std::string_view name,
@@ -205,7 +219,7 @@ bool ContentManager::Mount(std::string_view root_name, const XCONTENT_OWNED_DATA
 
 X_RESULT ContentManager::CreateContent(std::string_view root_name, uint64_t xuid,
                                        const XCONTENT_OWNED_DATA& record) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   if (FindOpenPackage(root_name) != open_packages_.end()) return X_ERROR_ALREADY_EXISTS;
   const Path folder = ResolvePackagePath(xuid, record);
   if (Exists(folder)) return X_ERROR_ALREADY_EXISTS;
@@ -218,7 +232,7 @@ X_RESULT ContentManager::CreateContent(std::string_view root_name, uint64_t xuid
 
 X_RESULT ContentManager::OpenContent(std::string_view root_name, uint64_t xuid,
                                      const XCONTENT_OWNED_DATA& record) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   const auto package = FindOpenPackage(root_name);
   if (package == open_packages_.end()) {
     const Path folder = ResolvePackagePath(xuid, record);
@@ -237,12 +251,12 @@ X_RESULT ContentManager::OpenContent(std::string_view root_name, uint64_t xuid,
 }
 
 bool ContentManager::IsRootOpen(std::string_view root_name) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   return FindOpenPackage(root_name) != open_packages_.end();
 }
 
 X_RESULT ContentManager::CloseContent(std::string_view root_name) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   const auto package = FindOpenPackage(root_name);
   if (package == open_packages_.end()) return X_ERROR_FILE_NOT_FOUND;
   (*package)->ReleaseOpenFiles();
@@ -261,14 +275,14 @@ X_RESULT ContentManager::GetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED
 
 X_RESULT ContentManager::SetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED_DATA& record,
                                              std::span<const uint8_t> bytes) {
-  const std::lock_guard lock(thumbnail_mutex_);
+  const auto lock = LockPackages();  // or its folder might be deleted meanwhile
   const Path folder = ResolvePackagePath(xuid, record);
   if (folder.empty() || !EnsureFolder(folder)) return X_ERROR_FILE_NOT_FOUND;
   return Replace(Child(folder, kThumbnailName), bytes.data(), bytes.size());
 }
 
 X_RESULT ContentManager::DeleteContent(uint64_t xuid, const XCONTENT_OWNED_DATA& record) {
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = LockPackages();
   const Path folder = ResolvePackagePath(xuid, record);
   if (folder.empty()) return X_ERROR_FILE_NOT_FOUND;
   const bool is_open = std::ranges::any_of(open_packages_, [&](const auto& package) {
@@ -280,7 +294,6 @@ X_RESULT ContentManager::DeleteContent(uint64_t xuid, const XCONTENT_OWNED_DATA&
   });
   if (is_open) return X_ERROR_ACCESS_DENIED;
 
-  const std::lock_guard lock(thumbnail_mutex_);
   std::error_code error;
   const bool had_folder = std::filesystem::remove_all(folder, error) != 0;
   if (error) return X_ERROR_ACCESS_DENIED;

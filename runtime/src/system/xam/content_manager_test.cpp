@@ -7,6 +7,7 @@
 #include <shared_mutex>
 #include <thread>
 
+#include "testing/captured_log.h"
 #include "testing/long_tests.h"
 #include "testing/running_title.h"
 
@@ -249,6 +250,28 @@ TEST_F(ContentManagerTest, ChangesNothingToWhichALinkInItsRootLeads) {
   EXPECT_EQ(ReadText(elsewhere / "file"), "untouched");
   EXPECT_TRUE(is_empty(elsewhere / "folder"));
   EXPECT_FALSE(exists(elsewhere / "new"));
+}
+
+TEST_F(ContentManagerTest, ThePlayerIsToldOnceOfALinkThatHidesSaves) {
+  Save(Record("a"));
+  const std::filesystem::path owner = folder_.parent_path();
+  const std::filesystem::path disk = title_.user_data().parent_path() / "disk";
+  rename(owner, disk);
+  for (const bool is_disk_there : {true, false}) {
+    SCOPED_TRACE(is_disk_there);
+    create_symlink(is_disk_there ? disk : "/nowhere", owner);
+    ContentManager content(&title_.state(), title_.user_data());
+    const testing::CapturedLog log(log::core_category());
+    ::testing::internal::CaptureStderr();
+    for (int times = 0; times < 2; ++times) {
+      EXPECT_TRUE(content.ListContent(kXuid, kSavedGameContent).empty());
+      EXPECT_FALSE(content.ContentExists(kXuid, Record("a")));
+    }
+    const std::string told = ::testing::internal::GetCapturedStderr();
+    EXPECT_THAT(told, ::testing::StartsWith(owner.string() + " is a link"));
+    EXPECT_THAT(log.lines(), ::testing::ElementsAre("warning: " + told.substr(0, told.size() - 1)));
+    remove(owner);
+  }
 }
 
 TEST_F(ContentManagerTest, ItsRootMayBeALink) {

@@ -5,11 +5,13 @@
 #include <orvane/filesystem/entry.h>
 #include <orvane/filesystem/file.h>
 #include <orvane/filesystem/virtual_file_system.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xam/content_manager.h>
 #include <orvane/system/xfile.h>
 
 #include <atomic>
+#include <mutex>
 #include <utility>
 
 #include "filesystem/guest_path.h"
@@ -39,7 +41,9 @@ std::unique_ptr<ContentPackage> ContentPackage::Mount(KernelState* kernel_state,
   auto device = std::make_unique<filesystem::HostPathDevice>(
       package->device_path_, folder, false, /*mods_path=*/"",
       /*confined_to=*/kernel_state->content_manager()->root_path());
-  if (!device->Initialize() || !file_system.RegisterDevice(std::move(device))) return nullptr;
+  if (!device->Initialize()) return nullptr;
+  const std::lock_guard region(runtime::GetGlobalCriticalMutex());  // the root name moves at once
+  if (!file_system.RegisterDevice(std::move(device))) return nullptr;
   file_system.FindSymbolicLink(package->link(), &package->covered_target_);
   package->is_linked_ = file_system.RegisterSymbolicLink(package->link(), package->device_path_);
   return package->is_linked_ ? std::move(package) : nullptr;
@@ -47,8 +51,11 @@ std::unique_ptr<ContentPackage> ContentPackage::Mount(KernelState* kernel_state,
 
 ContentPackage::~ContentPackage() {
   filesystem::VirtualFileSystem& file_system = *kernel_state_->file_system();
-  if (is_linked_) file_system.UnregisterSymbolicLink(link());
-  if (!covered_target_.empty()) file_system.RegisterSymbolicLink(link(), covered_target_);
+  {
+    const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+    if (is_linked_) file_system.UnregisterSymbolicLink(link());
+    if (!covered_target_.empty()) file_system.RegisterSymbolicLink(link(), covered_target_);
+  }
   file_system.UnregisterDevice(device_path_);
 }
 

@@ -1,6 +1,6 @@
 // A package that is open: its folder is a device of the guest, and its root name leads there, for
-// as long as this lives. The content manager makes and destroys it under the global critical
-// region.
+// as long as this lives. The content manager makes and destroys it while it has the packages
+// locked.
 #pragma once
 
 #include <orvane/system/xam/content_records.h>

@@ -4,11 +4,13 @@
 //   XUID/TITLE/Headers/TYPE/name.header   the package's record; without it the name has to do
 //   TITLE/profile/player/                 the profile's settings for that title
 //
-// The kernel state owns the one manager; any thread may call any operation. The XUID that they take
-// is the caller's, which counts unless the record names an owner. File names and root names may be
-// any bytes and compare without regard to ASCII case. A file name that the host could not have, or
-// that would lead elsewhere, names a package that does not exist and cannot be made. The same goes
-// for whatever links lead to outside the content root: a save may come from anybody.
+// The kernel state owns the one manager; any thread may call any operation, but not while it holds
+// the global critical region: nobody waits for a disk with interrupts disabled. The XUID that they
+// take is the caller's, which counts unless the record names an owner. File names and root names
+// may be any bytes and compare without regard to ASCII case. A file name that the host could not
+// have, or that would lead elsewhere, names a package that does not exist and cannot be made. The
+// same goes for whatever links lead to outside the content root: a save may come from anybody. The
+// player is told of each such link once.
 #pragma once
 
 #include <orvane/core/x_status.h>
@@ -18,6 +20,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -38,6 +41,11 @@ class ContentManager {
 
   KernelState* kernel_state() const { return kernel_state_; }
   const std::filesystem::path& root_path() const { return root_path_; }
+
+  // Until it is given back, no other thread makes, opens, closes or deletes a package.
+  [[nodiscard]] std::unique_lock<std::recursive_mutex> LockPackages() {
+    return std::unique_lock(packages_mutex_);
+  }
 
   // Spelt as on the disk where they exist. Empty for a file name that cannot be, and for what lies
   // outside the root.
@@ -83,6 +91,7 @@ class ContentManager {
  private:
   using Packages = std::vector<std::unique_ptr<ContentPackage>>;
 
+  void TellOfLink(std::filesystem::path path) const;
   std::filesystem::path Child(const std::filesystem::path& folder, std::string_view name,
                               std::string_view extension = {}) const;
   XCONTENT_OWNED_DATA RecordOfFolder(const std::string& name, uint64_t xuid, uint32_t content_type,
@@ -90,17 +99,18 @@ class ContentManager {
   uint32_t ResolveTitleId(uint32_t title_id) const;
   std::filesystem::path TitleFolder(uint64_t xuid, uint32_t title_id) const;
   std::filesystem::path HeaderPathOf(uint64_t xuid, const XCONTENT_OWNED_DATA& record) const;
-  // These need the global critical region held.
+  // These need the packages locked.
   Packages::iterator FindOpenPackage(std::string_view root_name);
   bool Mount(std::string_view root_name, const XCONTENT_OWNED_DATA& record,
              const std::filesystem::path& folder);
 
   KernelState* const kernel_state_;
   const std::filesystem::path root_path_;
-  Packages open_packages_;  // under the global critical region, together with their mounts
-  // Keeps a thumbnail out of a folder that is being deleted. Not the region: waiting there for the
-  // disk would hold up the game's interrupts.
-  std::mutex thumbnail_mutex_;
+  // Comes before the global critical region, since the disk may take its time.
+  std::recursive_mutex packages_mutex_;
+  Packages open_packages_;
+  mutable std::mutex told_links_mutex_;
+  mutable std::set<std::filesystem::path> told_links_;
 };
 
 }  // namespace orvane::system::xam

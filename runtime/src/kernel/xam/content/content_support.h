@@ -38,6 +38,15 @@ inline XCONTENT_OWNED_DATA Widen(const XCONTENT_DATA& record) {
   return wide;
 }
 
+// The XUID under which the package lies, or would. The enumerator also lists what was copied to the
+// folder of all players.
+inline uint64_t OwnerOf(const XCONTENT_OWNED_DATA& record) {
+  const uint64_t player = ActiveXuid();
+  const bool is_everyones =
+      !Content().ContentExists(player, record) && Content().ContentExists(0, record);
+  return is_everyones ? 0 : player;
+}
+
 // For the log.
 inline std::string DescribeNames(const XCONTENT_DATA& record) {
   return fmt::format("file='{}' display='{}'", string::ToValidUtf8(record.file_name_text()),

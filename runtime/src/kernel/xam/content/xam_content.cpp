@@ -34,7 +34,8 @@ void AppendPackages(ContentEnumerator& enumerator, const Owner& owner, u32 conte
 
 X_RESULT GetCreator(mapped_content record, mapped_u32 out_is_creator, MappedPtr<be_u64> out_xuid) {
   if (!record) return X_ERROR_INVALID_PARAMETER;
-  if (!Content().ContentExists(ActiveXuid(), Widen(*record))) return X_ERROR_PATH_NOT_FOUND;
+  const XCONTENT_OWNED_DATA package = Widen(*record);
+  if (!Content().ContentExists(OwnerOf(package), package)) return X_ERROR_PATH_NOT_FOUND;
   if (!out_is_creator) return X_ERROR_INVALID_PARAMETER;
   const bool is_save = record->content_type == system::xam::kSavedGameContent;
   *out_is_creator = is_save;
@@ -47,7 +48,8 @@ X_RESULT GetThumbnail(mapped_content record, MappedPtr<uint8_t> buffer, mapped_u
   if (!record || !size) return X_ERROR_INVALID_PARAMETER;
   const u32 capacity = *size;
   std::vector<uint8_t> bytes;
-  const X_RESULT result = Content().GetContentThumbnail(ActiveXuid(), Widen(*record), bytes);
+  const XCONTENT_OWNED_DATA package = Widen(*record);
+  const X_RESULT result = Content().GetContentThumbnail(OwnerOf(package), package, bytes);
   *size = static_cast<u32>(bytes.size());
   if (!buffer) return result;
   if (capacity < bytes.size()) return X_ERROR_INSUFFICIENT_BUFFER;
@@ -58,7 +60,8 @@ X_RESULT GetThumbnail(mapped_content record, MappedPtr<uint8_t> buffer, mapped_u
 
 X_RESULT SetThumbnail(mapped_content record, MappedPtr<uint8_t> buffer, u32 size) {
   if (!record || !IsGuestBuffer(buffer, size)) return X_ERROR_INVALID_PARAMETER;
-  return Content().SetContentThumbnail(ActiveXuid(), Widen(*record), {buffer.get(), size});
+  const XCONTENT_OWNED_DATA package = Widen(*record);
+  return Content().SetContentThumbnail(OwnerOf(package), package, {buffer.get(), size});
 }
 
 }  // namespace
@@ -123,14 +126,15 @@ ORVANE_EXPORT(XamContentSetThumbnail);
 
 u32 XamContentDelete_entry(u32 /*user_index*/, mapped_content record, u32 overlapped) {
   if (!record) return Deliver(X_ERROR_INVALID_PARAMETER, overlapped);
-  return Deliver(Content().DeleteContent(ActiveXuid(), Widen(*record)), overlapped);
+  const XCONTENT_OWNED_DATA package = Widen(*record);
+  return Deliver(Content().DeleteContent(OwnerOf(package), package), overlapped);
 }
 ORVANE_EXPORT(XamContentDelete);
 
 u32 XamContentDeleteInternal_entry(MappedPtr<XCONTENT_OWNED_DATA> record, u32 overlapped) {
   if (!record) return Deliver(X_ERROR_INVALID_PARAMETER, overlapped);
   const XCONTENT_OWNED_DATA copy = *record;  // so that no name changes after it was checked
-  return Deliver(Content().DeleteContent(ActiveXuid(), copy), overlapped);
+  return Deliver(Content().DeleteContent(OwnerOf(copy), copy), overlapped);
 }
 ORVANE_EXPORT(XamContentDeleteInternal);
 

@@ -1,6 +1,5 @@
 // Opening and creating packages, whose files the game then finds under a root name of its choice.
 #include <orvane/filesystem/virtual_file_system.h>
-#include <orvane/ppc/global_region.h>
 
 #include "kernel/xam/content/content_support.h"
 
@@ -20,7 +19,6 @@ enum class Disposition : u32 { kNothing, kCreated, kOpened };
 
 struct Request {
   std::string root_name;
-  uint64_t xuid;
   XCONTENT_OWNED_DATA record;
   CreateMode mode;
 };
@@ -28,6 +26,7 @@ struct Request {
 struct Outcome {
   X_RESULT result;
   Disposition disposition = Disposition::kNothing;
+  uint64_t owner = 0;
 };
 
 // A root name becomes a link, and must not take the place of one like "game:".
@@ -40,16 +39,15 @@ X_RESULT CheckRootName(const std::string& root_name) {
 
 // A thumbnail, or a disk that was full, may have left a package without one. Without it the game's
 // own name for the package is lost.
-bool NeedsHeader(const Request& request, Disposition disposition) {
-  return disposition == Disposition::kCreated ||
+bool NeedsHeader(const Request& request, const Outcome& outcome) {
+  return outcome.disposition == Disposition::kCreated ||
          (request.mode == CreateMode::kOpenAlways &&
-          !Content().HasContentHeader(request.xuid, request.record));
+          !Content().HasContentHeader(outcome.owner, request.record));
 }
 
 // The game can do without it, since it opens its saves by name.
-void WriteHeader(const Request& request) {
-  XCONTENT_OWNED_DATA header = request.record;
-  if (const X_RESULT error = Content().WriteContentHeader(request.xuid, header)) {
+void WriteHeader(uint64_t owner, XCONTENT_OWNED_DATA header) {
+  if (const X_RESULT error = Content().WriteContentHeader(owner, header)) {
     log::Error(krnl_category(), "SaveOpen: cannot write the header of '{}' ({})",
                header.file_name_text(), error);
   }
@@ -58,43 +56,47 @@ void WriteHeader(const Request& request) {
 // In one step, so that no other thread makes or deletes the package between the look and the deed.
 Outcome OpenOrCreate(const Request& request) {
   using enum CreateMode;
-  const auto& [root_name, xuid, record, mode] = request;
+  const auto& [root_name, record, mode] = request;
   if (mode < kCreateNew || mode > kTruncateExisting) return {X_ERROR_INVALID_PARAMETER};
-  const std::lock_guard region(runtime::GetGlobalCriticalMutex());
+  const auto lock = Content().LockPackages();
   if (const X_RESULT error = CheckRootName(root_name)) return {error};
 
-  bool exists = Content().ContentExists(xuid, record);
+  const uint64_t owner = OwnerOf(record);
+  bool exists = Content().ContentExists(owner, record);
   if (exists && mode == kCreateNew) return {X_ERROR_ALREADY_EXISTS};
   if (!exists && (mode == kOpenExisting || mode == kTruncateExisting)) {
     return {X_ERROR_PATH_NOT_FOUND};
   }
   if (mode == kCreateAlways || mode == kTruncateExisting) {
     Content().CloseContent(root_name);
-    if (exists) Content().DeleteContent(xuid, record);
-    exists = Content().ContentExists(xuid, record);  // what cannot be deleted is opened
+    if (exists) Content().DeleteContent(owner, record);
+    exists = Content().ContentExists(owner, record);  // what cannot be deleted is opened
   }
-  if (!exists) return {Content().CreateContent(root_name, xuid, record), Disposition::kCreated};
-  return {Content().OpenContent(root_name, xuid, record), Disposition::kOpened};
+  if (exists) {
+    return {Content().OpenContent(root_name, owner, record), Disposition::kOpened, owner};
+  }
+  const uint64_t player = ActiveXuid();
+  return {Content().CreateContent(root_name, player, record), Disposition::kCreated, player};
 }
 
 X_RESULT brXamContentCreate(u32 user_index, mapped_string root_name,
                             const XCONTENT_OWNED_DATA& record, u32 flags,
                             mapped_u32 out_disposition, mapped_u32 out_second, u32 overlapped) {
-  const Request request = {
-      .root_name = std::string(RootNameOf(root_name)),
-      .xuid = record.content_type == system::xam::kSharedContent ? 0 : ActiveXuid(),
-      .record = record,
-      .mode = static_cast<CreateMode>(flags & kCreateModeMask)};
+  const Request request = {.root_name = std::string(RootNameOf(root_name)),
+                           .record = record,
+                           .mode = static_cast<CreateMode>(flags & kCreateModeMask)};
   log::Info(krnl_category(),
             "SaveOpen: XamContentCreate user={} root='{}' flags=0x{:08X} type=0x{:08X} "
             "title=0x{:08X} active_xuid=0x{:016X} data_xuid=0x{:016X} {}",
             user_index, string::ToValidUtf8(request.root_name), flags, record.content_type.get(),
-            record.title_id.get(), request.xuid, record.xuid.get(), DescribeNames(record));
+            record.title_id.get(),
+            record.content_type == system::xam::kSharedContent ? 0 : ActiveXuid(),
+            record.xuid.get(), DescribeNames(record));
 
   const auto complete = [=](uint32_t& extended_error, uint32_t& length) {
     const Outcome outcome = OpenOrCreate(request);
-    if (outcome.result == X_ERROR_SUCCESS && NeedsHeader(request, outcome.disposition)) {
-      WriteHeader(request);
+    if (outcome.result == X_ERROR_SUCCESS && NeedsHeader(request, outcome)) {
+      WriteHeader(outcome.owner, request.record);
     }
     extended_error = HResultOf(outcome.result);
     length = static_cast<u32>(outcome.disposition);

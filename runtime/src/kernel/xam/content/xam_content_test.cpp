@@ -1,3 +1,9 @@
+#include <orvane/ppc/global_region.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
 #include <barrier>
 #include <future>
 #include <map>
@@ -5,6 +11,13 @@
 #include <set>
 
 #include "kernel/xam/testing/xam_test.h"
+
+// In place of the system's: a disk may take its time.
+static std::atomic<int> folders_made_in_region = 0;
+extern "C" int mkdir(const char* path, mode_t mode) noexcept {
+  folders_made_in_region += orvane::runtime::GetGlobalCriticalMutex().IsHeldByCaller();
+  return static_cast<int>(syscall(SYS_mkdir, path, mode));
+}
 
 namespace orvane::testing {
 namespace {
@@ -224,6 +237,40 @@ TEST_F(XamContent, NewSavesJoinThoseThatWereCopiedInAnotherCase) {
   EXPECT_THAT(List(1), ElementsAre("old"));
   EXPECT_EQ(Create("new", Record("new"), 1), Created(0, 1));
   EXPECT_THAT(List(1), ElementsAre("new", "old"));
+}
+
+TEST_F(XamContent, SavesThatWereCopiedToAllPlayersAreAnyones) {
+  const Record record("save");
+  const GuestBlock word;
+  const std::filesystem::path own = title_.user_data() / "B13EBABEBABEBABE";
+  const std::filesystem::path everyones = title_.user_data() / "0000000000000000";
+  EXPECT_EQ(Create("save", record, 1), Created(0, 1));
+  CloseRoot("save");
+  rename(own, everyones);
+  EXPECT_THAT(List(1), ElementsAre("save"));
+  for (const uint32_t flags : {3, 4}) {
+    EXPECT_EQ(Create("save", record, flags), Created(0, 2));
+    EXPECT_NE(title_.file_system().ResolvePath("save:\\"), nullptr);
+    CloseRoot("save");
+  }
+  EXPECT_EQ(Create("save", record, 1), Created(183, 0));
+  EXPECT_EQ(Call(__imp__XamContentGetCreator, 0, record, word), 0u);
+  EXPECT_FALSE(exists(own));
+
+  copy(everyones, own, std::filesystem::copy_options::recursive);
+  EXPECT_EQ(Call(__imp__XamContentDelete, 0, record), 0u);  // the player's own
+  EXPECT_THAT(List(1), ElementsAre("save"));
+  EXPECT_EQ(Create("save", record, 2), Created(0, 1));  // in place of the other
+  CloseRoot("save");
+  EXPECT_TRUE(exists(HeaderOf("save")));
+  EXPECT_EQ(Call(__imp__XamContentDelete, 0, record), 0u);
+  EXPECT_THAT(List(1), ElementsAre());
+}
+
+TEST_F(XamContent, NobodyWaitsForTheDiskOfANewSave) {
+  const int before = folders_made_in_region;
+  EXPECT_EQ(Create("save", Record("save"), 1), Created(0, 1));
+  EXPECT_EQ(folders_made_in_region, before);
 }
 
 TEST_F(XamContent, ThumbnailsAndCreators) {

@@ -1,10 +1,12 @@
 // The title's achievements, with those marked that the player has.
 #include <orvane/kernel/xam/achievements.h>
 #include <orvane/platform/lossy_text.h>
+#include <orvane/ppc/global_region.h>
 #include <orvane/system/xenumerator.h>
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 #include <vector>
 
 #include "kernel/xam/user/local_user.h"
@@ -59,6 +61,7 @@ class XStaticAchievementEnumerator final : public system::XEnumerator {
     if (!IsGuestBuffer(guest_buffer, items_per_enumerate() * item_size())) {
       return X_ERROR_INVALID_PARAMETER;
     }
+    const std::lock_guard region(runtime::GetGlobalCriticalMutex());
     const size_t count = std::min(items_per_enumerate(), entries_.size() - cursor_);
     if (count == 0) return X_ERROR_NO_MORE_FILES;
     const size_t texts_offset = items_per_enumerate() * sizeof(X_ACHIEVEMENT_RECORD);
