@@ -80,6 +80,7 @@ bool DrawRecorder::Record(DrawShaders loaded) {
   if (!pipeline->state.load(std::memory_order_acquire)) return true;
 
   if (!UpdateBindings(draw, *pipeline) || !vertex_buffers_.Request(*draw.shaders.vertex) ||
+      (draw.shaders.pixel && !vertex_buffers_.Request(*draw.shaders.pixel)) ||
       (draw.exports_memory && !RequestMemexportRanges(draw.shaders)) ||
       !fixed_function_.SetTopology(draw.host) || !RecordDrawCall(draw)) {
     return false;

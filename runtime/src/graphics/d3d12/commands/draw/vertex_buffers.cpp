@@ -41,9 +41,9 @@ VertexBuffers::~VertexBuffers() {
   shared_memory_.UnregisterGlobalWatch(watch_);
 }
 
-bool VertexBuffers::Request(const Shader& vertex_shader) {
+bool VertexBuffers::Request(const Shader& shader) {
   if (is_memory_written_ && is_memory_written_.exchange(false)) InvalidateVertexBufferCache();
-  const auto& used = vertex_shader.usage().constant_usage.vertex_fetch_bitmap;
+  const auto& used = shader.usage().constant_usage.vertex_fetch_bitmap;
   for (uint32_t word = 0; word < used.size(); ++word) {
     while (const uint32_t missing = used[word] & ~in_sync_[word]) {
       if (!RequestSlot(word * 32 + tzcnt(missing))) return false;

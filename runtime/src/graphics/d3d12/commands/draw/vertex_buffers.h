@@ -23,8 +23,8 @@ class VertexBuffers {
     for (uint32_t slot = first; slot <= last; ++slot) in_sync_[slot / 32] &= ~(1u << slot % 32);
   }
 
-  // Logs why it failed.
-  bool Request(const Shader& vertex_shader);
+  // Those that the shader reads; pixel shaders may too. Logs why it failed.
+  bool Request(const Shader& shader);
 
  private:
   bool RequestSlot(uint32_t slot);
