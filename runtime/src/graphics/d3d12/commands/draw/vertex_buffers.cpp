@@ -32,8 +32,8 @@ VertexBuffers::VertexBuffers(const RegisterFile& registers, SharedMemory& shared
     : registers_(registers),
       shared_memory_(shared_memory),
       watch_(shared_memory.RegisterGlobalWatch(
-          [](const SharedMemory::Lock&, void* self, uint32_t, uint32_t, bool invalidated_by_gpu) {
-            if (!invalidated_by_gpu) static_cast<VertexBuffers*>(self)->is_memory_written_ = true;
+          [](const SharedMemory::Lock&, void* self, uint32_t, uint32_t, bool) {
+            static_cast<VertexBuffers*>(self)->is_memory_written_ = true;
           },
           this)) {}
 
