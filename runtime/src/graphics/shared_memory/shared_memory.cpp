@@ -87,7 +87,7 @@ bool SharedMemory::RequestRanges(std::span<const Range> ranges) {
   for (const Range& range : merged_requests_) {
     if (!EnsureHostGpuMemoryAllocated(range)) return false;
   }
-  return UploadInvalidPages();
+  return BringRequestsHere() && UploadInvalidPages();
 }
 
 // Into ascending ranges that do not touch.
@@ -106,6 +106,27 @@ void SharedMemory::MergeRequests(std::span<const Range> ranges) {
     }
   }
   merged.resize(kept);
+}
+
+bool SharedMemory::BringRequestsHere() {
+  if (!bring_here_) return true;
+  elsewhere_.clear();
+  Lock lock(GetGlobalCriticalMutex());
+  for (const Range& range : merged_requests_) {
+    valid().ForEachRun(PagesOf(range.start, range.length), false, [&](BitRun invalid) {
+      gpu_written_.ForEachRun(invalid, true, [&](BitRun pages) { elsewhere_.push_back(pages); });
+    });
+  }
+  lock.unlock();
+  for (const BitRun pages : elsewhere_) {
+    if (!bring_here_(RangeOf(pages))) return false;
+    // Those that the CPU has written meanwhile are uploaded.
+    lock.lock();
+    gpu_written_.ForEachRun(pages, true, [&](BitRun brought) { valid().Set(brought); });
+    MarkGroupsDirty(pages);
+    lock.unlock();
+  }
+  return true;
 }
 
 bool SharedMemory::UploadInvalidPages() {
@@ -170,6 +191,14 @@ void SharedMemory::RangeWrittenByGpu(uint32_t start, uint32_t length) {
   MakeRangeValid(start, length, true);
 }
 
+void SharedMemory::RangeWrittenElsewhere(uint32_t start, uint32_t length) {
+  const Lock lock(GetGlobalCriticalMutex());
+  RangeWrittenByGpu(start, length);
+  const BitRun pages = PagesOf(start, length);
+  valid().Clear(pages);
+  MarkGroupsDirty(pages);
+}
+
 // To the ends of the first and last word of the bitmap. GPU-written pages cannot be uploaded again,
 // so it stops before them.
 BitRun SharedMemory::WidenUpToGpuWrittenPages(BitRun pages) const {
@@ -188,7 +217,7 @@ std::pair<uint32_t, uint32_t> SharedMemory::MemoryInvalidationCallback(
   valid().Clear(pages);
   gpu_written_.Clear(pages);
   // Even where no page was GPU-written: the spare buffer may still call these pages valid.
-  ForEachBitWord(pages, [&](uint32_t index, uint64_t) { dirty_groups_ |= GroupBitOf(index); });
+  MarkGroupsDirty(pages);
   FireWatches(pages, false);
   const Range invalidated = RangeOf(pages);
   return {invalidated.start, invalidated.length};
@@ -206,12 +235,13 @@ void SharedMemory::UpdateValidPageSnapshot() {
   uint32_t groups = std::exchange(dirty_groups_, 0);
   if (groups == 0) return;
   if (std::popcount(groups) > kMostGroupsCopiedSingly) groups = kAllGroups;
+  const PageBitmap& valid_before = valid();
   published_valid_ ^= 1;
   for (; groups; groups &= groups - 1) {
     const uint32_t first = tzcnt(groups) * kWordsPerGroup;
     const uint32_t end = std::min(first + kWordsPerGroup, gpu_written_.word_count());
     for (uint32_t index = first; index < end; ++index) {
-      valid().set_word(index, gpu_written_.word(index));
+      valid().set_word(index, valid_before.word(index) & gpu_written_.word(index));
     }
   }
 }
@@ -229,7 +259,7 @@ void SharedMemory::PrepareForTraceDownload() {
   PageBitmap uploaded(all_pages().count);
   for (uint32_t index = 0; index < uploaded.word_count(); ++index) {
     uploaded.set_word(index, valid().word(index) & ~gpu_written_.word(index));
-    valid().set_word(index, gpu_written_.word(index));
+    valid().set_word(index, valid().word(index) & gpu_written_.word(index));
   }
   dirty_groups_ = kAllGroups;  // The spare buffer still calls the uploaded pages valid.
   uploaded.ForEachRun(all_pages(), true, [&](BitRun pages) { FireWatches(pages, false); });
@@ -279,6 +309,10 @@ void SharedMemory::FireWatches(BitRun pages, bool invalidated_by_gpu) {
     watch->callback(lock, watch->context, range.start, range.last(), invalidated_by_gpu);
   }
   watches_.Fire(lock, range.start, range.last(), invalidated_by_gpu);
+}
+
+void SharedMemory::MarkGroupsDirty(BitRun pages) {
+  ForEachBitWord(pages, [&](uint32_t index, uint64_t) { dirty_groups_ |= GroupBitOf(index); });
 }
 
 }  // namespace orvane::graphics

@@ -135,6 +135,36 @@ TEST_F(SharedMemoryTest, SnapshotsKeepGpuWrittenPagesAndNeverReviveOverwrittenOn
   EXPECT_EQ(Request(kBlock + kPage, 3 * kPage), (Runs{{kFirst + 2, 2}}));
 }
 
+TEST_F(SharedMemoryTest, WhatTheGpuWroteElsewhereComesOnceItIsRequested) {
+  std::vector<Range> brought;
+  bool is_possible = true;
+  std::function<void()> meanwhile = [] {};
+  shared_.SetBringHere([&](Range pages) {
+    if (is_possible) brought.push_back(pages);
+    meanwhile();
+    return is_possible;
+  });
+  const Range pages = {kBlock + kPage, 2 * kPage};
+  Request(kBlock, 4 * kPage);
+  shared_.RangeWrittenElsewhere(pages.start, pages.length);
+  Write(kBlock + 3 * kPage);
+  for (int i = 0; i < 2; ++i) shared_.UpdateValidPageSnapshot();
+  is_possible = false;
+  EXPECT_FALSE(shared_.RequestRange(kBlock, 4 * kPage));
+  is_possible = true;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(Request(kBlock, 4 * kPage), (i == 0 ? Runs{{kFirst, 1}, {kFirst + 3, 1}} : Runs{}));
+    EXPECT_THAT(brought, ElementsAre(pages));
+  }
+
+  // A write of the CPU is newer, whenever it comes. The last one takes its neighbour along.
+  shared_.RangeWrittenElsewhere(pages.start, pages.length);
+  Write(pages.start);
+  EXPECT_EQ(Request(pages.start, 1), (Runs{{kFirst + 1, 1}}));
+  meanwhile = [&] { Write(pages.last()); };
+  EXPECT_EQ(Request(pages.start, pages.length), (Runs{{kFirst + 1, 2}}));
+}
+
 TEST_F(SharedMemoryTest, ClearingAndShuttingDownFireEveryWatch) {
   Fired cleared, shut_down;
   Request(kBlock, 2 * kPage);

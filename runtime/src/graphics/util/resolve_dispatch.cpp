@@ -127,7 +127,7 @@ GroupCount ResolveInfo::GetClearShaderGroupCount() const {
 
 void ResolveInfo::ForEachWrittenPiece(
     const std::function<void(uint32_t address, uint32_t length)>& visit) const {
-  const uint32_t size_log2 = tzcnt(xenos::GetFormatInfo(copy_dest_info.format).bits_per_pixel / 8);
+  const uint32_t size_log2 = pixel_size_log2();
   const auto visit_pixels = [&](uint32_t x, uint32_t y, uint32_t count) {
     visit(GetDestAddress(*this, x, y, size_log2), count << size_log2);
   };

@@ -3,7 +3,9 @@
 //
 // A page is valid once it has been requested, which uploads it, or written by the GPU. A write of
 // the guest's CPU makes it invalid again and fires the watches on it. A GPU-written page is newer
-// than guest memory, so it is never uploaded over before the CPU writes that very page.
+// than guest memory, so it is never uploaded over before the CPU writes that very page. Resolves at
+// a higher resolution are kept elsewhere: their pages are GPU-written, and invalid until a request
+// brings them here.
 //
 // The command processor owns it and calls it on the GPU's own thread. Invalidation comes from any
 // thread that writes guest memory. Pages and watches change under the global critical region. All
@@ -16,6 +18,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -53,6 +56,8 @@ class SharedMemory {
     void* context;
   };
   using GlobalWatchHandle = GlobalWatch*;
+  // Writes whole pages, of which the buffer has memory. False when it cannot be done now.
+  using BringHere = std::function<bool(Range pages)>;
 
   virtual ~SharedMemory();
   SharedMemory(const SharedMemory&) = delete;
@@ -64,6 +69,9 @@ class SharedMemory {
   bool RequestRange(uint32_t start, uint32_t length);
   // The GPU wrote the range, which was requested before. Its watches fire.
   void RangeWrittenByGpu(uint32_t start, uint32_t length);
+  // The same, but the data is elsewhere, from where that function brings it.
+  void RangeWrittenElsewhere(uint32_t start, uint32_t length);
+  void SetBringHere(BringHere bring_here) { bring_here_ = std::move(bring_here); }
 
   // Fires once, when a page of the range is written; the handle is gone then. So the owner holds
   // the global critical region from its look at the handle until it has unwatched. Null for a range
@@ -131,9 +139,11 @@ class SharedMemory {
   bool IsBacked(Range range) const;
   bool EnsureHostGpuMemoryAllocated(Range range);
   void MergeRequests(std::span<const Range> ranges);
+  bool BringRequestsHere();
   bool UploadInvalidPages();
   BitRun WidenUpToGpuWrittenPages(BitRun pages) const;
   void FireWatches(BitRun pages, bool invalidated_by_gpu);
+  void MarkGroupsDirty(BitRun pages);
 
   memory::Memory& memory_;
   const uint32_t page_size_log2_;
@@ -143,6 +153,8 @@ class SharedMemory {
   std::optional<SparseMemory> sparse_;
   std::vector<Range> merged_requests_;
   std::vector<BitRun> upload_page_ranges_;
+  std::vector<BitRun> elsewhere_;
+  BringHere bring_here_;
   std::vector<Range> trace_download_ranges_;
 
   // Changed under the global critical region. The GPU's thread reads the valid pages without it,

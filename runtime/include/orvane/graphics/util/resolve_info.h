@@ -4,6 +4,7 @@
 #pragma once
 
 #include <orvane/graphics/registers/register_file.h>
+#include <orvane/platform/bits.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -118,6 +119,11 @@ struct ResolveInfo {
   bool IsClearingDepth() const { return copy_control.depth_clear; }
   bool IsClearingColor() const { return copy_control.color_clear && !IsCopyingDepth(); }
   ResolveEdramDesc copy_source() const { return IsCopyingDepth() ? depth_edram : color_edram; }
+
+  // In guest memory, in bytes.
+  uint32_t pixel_size_log2() const {
+    return tzcnt(xenos::GetFormatInfo(copy_dest_info.format).bits_per_pixel / 8);
+  }
 
   // Logs an error when the shader is kNone.
   CopyDispatch GetCopyShader() const;

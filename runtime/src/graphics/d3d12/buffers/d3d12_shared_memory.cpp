@@ -233,7 +233,8 @@ bool D3D12SharedMemory::InitializeTraceSubmitDownloads() {
   PrepareForTraceDownload();
   uint32_t size = 0;
   for (const Range& range : trace_download_ranges()) size += range.length;
-  if (size == 0) return false;
+  // What was resolved elsewhere comes here for it.
+  if (size == 0 || !RequestRanges(trace_download_ranges())) return false;
 
   trace_download_buffer_ =
       util::CreateResource(command_processor_.GetD3D12Provider(), util::kReadbackHeapProperties,

@@ -70,7 +70,6 @@ TEST(D3D12CommandProcessor, EveryFailedCreationHasItsLineAndLeavesAFreshStart) {
            create + "the FXAA root signature",
            create + "the FXAA compute pipeline",
            create + "the extreme-quality FXAA compute pipeline",
-           "warning: Failed to initialize D3D12 resolve-downscale readback pipeline",
            "warning: D3D12CommandProcessor: Failed to create occlusion query heap, using fake "
            "sample counts",
            "warning: D3D12CommandProcessor: Failed to allocate occlusion query readback buffer, "
@@ -132,9 +131,12 @@ TEST(D3D12CommandProcessor, InvalidatedMemoryIsReadAgain) {
 }
 
 TEST(D3D12CommandProcessor, AFrameTraceBeginsWithTheEdramAndWhatTheGpuWrote) {
-  for (const bool interlock : {false, true}) {
+  for (BackendOptions options :
+       {BackendOptions{}, {.interlock = true}, {.scale_x = 2, .scale_y = 2}}) {
+    SCOPED_TRACE(::testing::PrintToString(options));
     testing::TempFolder folder;
-    TestBackend gpu({.interlock = interlock, .settings = {{"readback_resolve", "none"}}});
+    options.settings = {{"readback_resolve", "none"}};
+    TestBackend gpu(options);
     const cmd::Texture frame = gpu.arena().Allocate({.width = 64, .height = 64});
     const cmd::VertexBuffer vertices = gpu.arena().PutVertices(Box({0, 0, 64, 64}, {0, 1, 0, 1}));
     gpu.backend().RequestFrameTrace(folder.path());
@@ -157,8 +159,11 @@ TEST(D3D12CommandProcessor, AFrameTraceBeginsWithTheEdramAndWhatTheGpuWrote) {
     const auto first_packet = std::ranges::find(records, Record::kPacketStart, &Record::type);
     const auto edram = std::ranges::find(records, Record::kEdram, &Record::type);
     const auto resolved = find_read(frame.address);
-    ASSERT_TRUE(edram < first_packet && resolved < first_packet);
-    EXPECT_EQ(std::ranges::count(edram->words, 0x12345678), 64 * 64);
+    ASSERT_TRUE(resolved < first_packet);
+    if (options.scale_x == 1) {
+      ASSERT_TRUE(edram < first_packet);
+      EXPECT_EQ(std::ranges::count(edram->words, 0x12345678), 64 * 64);
+    }
     EXPECT_EQ(resolved->words[(frame.address - resolved->address) / 4], 0xFF00FF00);
     EXPECT_TRUE(find_read(vertices.address) != records.end()) << "uploaded before the trace";
   }

@@ -4,10 +4,13 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <optional>
 #include <random>
 
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -200,6 +203,96 @@ TEST(Resolutions, ADrawnTextureWithTheGamesOwnMips) {
     gpu.Run(BeginScene(gpu.arena(), {kBaseSize, kBaseSize}).Resolve(texture));
     texture.mip_address = mip.address;
     texture.max_level = 1;
+    gpu.Run(DrawTexture(gpu, texture).Resolve(picture).Swap(picture));
+  });
+}
+
+// Memory whose contents the GPU has drawn, bit by bit as the function writes them. They do not come
+// back to the CPU.
+uint32_t Draw(TestBackend& gpu, const std::function<void(uint32_t address)>& write,
+              std::optional<cmd::Texture> drawn = {}) {
+  gpu.Configure("readback_resolve", "none");
+  const cmd::Texture written = gpu.arena().Allocate(kPicture);
+  if (!drawn) drawn = gpu.arena().Allocate(kPicture);
+  write(written.address);
+  gpu.Run(DrawTexture(gpu, written).Resolve(*drawn));
+  return drawn->address;
+}
+
+TEST(Resolutions, VerticesAndIndicesThatWereDrawn) {
+  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
+    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+    std::vector<cmd::Vertex> vertices = Box({0, 0, 8, 8}, {});
+    for (const cmd::Vertex& corner : Box({8, 16, 56, 48}, {1, 0.5f, 0, 1})) {
+      vertices.push_back(corner);
+    }
+    cmd::VertexBuffer vertex_buffer = gpu.arena().PutVertices(vertices);
+    vertex_buffer.address = Draw(gpu, [&](uint32_t address) {
+      gpu.arena().Write(address, std::as_bytes(std::span(vertices)), vertex_buffer.endian);
+    });
+    cmd::IndexBuffer index_buffer = gpu.arena().PutIndices32({3, 4, 5});
+    index_buffer.address = Draw(gpu, [&](uint32_t address) {
+      const std::array indices = {3, 4, 5};
+      gpu.arena().Write(address, std::as_bytes(std::span(indices)), index_buffer.endian);
+    });
+    gpu.Run(BeginScene(gpu.arena())
+                .Set(vertex_buffer)
+                .Draw({.primitive = PrimitiveType::kTriangleList, .indices = index_buffer})
+                .Resolve(picture)
+                .Swap(picture));
+  });
+}
+
+TEST(Resolutions, AVertexBufferThatIsDrawnAfterItsFirstUse) {
+  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
+    using namespace ucode;
+    constexpr uint32_t kSlot = 7;
+    const cmd::Words pixel_shader =
+        Program({Exec({VertexFetch(R(0), R(0, "x"), kSlot)}), Alloc(AllocKind::kInterpolators),
+                 ExecEnd({Move(Color(0), R(0))})});
+    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+    const cmd::Texture colors = gpu.arena().Allocate(kPicture);
+    const auto show = [&](cmd::Stream stream) {
+      gpu.Run(stream.LoadShader(ShaderType::kPixel, pixel_shader)
+                  .DrawVertices(Box({0, 0, kSize, kSize}, {}), PrimitiveType::kRectangleList)
+                  .Resolve(picture));
+    };
+    show(BeginScene(gpu.arena()).Set(cmd::VertexBuffer{colors.address, 16}, kSlot));
+    const cmd::Float4 color = {0, 1, 1, 1};
+    const auto write = [&](uint32_t address) {
+      gpu.arena().Write(address, std::as_bytes(std::span(color)), xenos::Endian::kSwapBytesIn32);
+    };
+    Draw(gpu, write, colors);
+    show(BeginScene(gpu.arena()));
+    gpu.Run(gpu.NewStream().Swap(picture));
+  });
+}
+
+TEST(Resolutions, CompressedBlocksThatWereDrawn) {
+  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
+    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+    cmd::Texture texture = {.width = kSize, .height = kSize, .format = TextureFormat::k_DXT1};
+    std::vector<std::array<uint32_t, 2>> blocks;
+    for (const uint32_t colors : RandomColors(kSize * kSize / 16)) blocks.push_back({colors, 0});
+    texture.address = Draw(gpu, [&](uint32_t address) {
+      texture.address = address;
+      Write(gpu, texture, blocks);
+    });
+    gpu.Run(DrawTexture(gpu, texture).Resolve(picture).Swap(picture));
+  });
+}
+
+TEST(Resolutions, AnExportOverAPictureThatWasDrawn) {
+  ExpectOnePictureAtEveryResolution([](TestBackend& gpu) {
+    const cmd::Texture texture = gpu.arena().Allocate(kPicture);
+    const cmd::Texture picture = gpu.arena().Allocate(kPicture);
+    gpu.Run(BeginScene(gpu.arena()).Resolve(texture));
+    // Half of it, and half of a page that keeps what was drawn there.
+    constexpr uint32_t kCount = kSize * kSize / 8 + 128;
+    cmd::Stream stream =
+        BeginScene(gpu.arena()).LoadShader(ShaderType::kVertex, ExportingVertexShader());
+    gpu.Run(SetExportStream(stream, 0, texture.address, kCount)
+                .DrawVertices(std::vector<cmd::Vertex>(kCount), PrimitiveType::kPointList));
     gpu.Run(DrawTexture(gpu, texture).Resolve(picture).Swap(picture));
   });
 }

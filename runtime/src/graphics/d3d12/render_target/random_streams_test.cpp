@@ -233,10 +233,7 @@ class RandomStream {
 
   void ResolveInModel(const ModelTarget& source, const cmd::Copy& copy, const cmd::Texture& dest) {
     model_.Resolve(source, copy, dest, expected_);
-    // Larger pixels are not read back with a scale.
-    if (!source.color || xenos::GetFormatInfo(dest.format).bits_per_pixel <= 64) {
-      model_.Resolve(source, copy, dest, guest_);
-    }
+    model_.Resolve(source, copy, dest, guest_);
   }
 
   void Resolve(uint32_t slot) {

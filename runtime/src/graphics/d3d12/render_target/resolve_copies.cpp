@@ -5,6 +5,7 @@
 #include <orvane/platform/bits.h>
 
 #include <algorithm>
+#include <vector>
 
 #include "shaders/edram_shaders.h"
 
@@ -50,22 +51,28 @@ bool ResolveCopies::FillRestOfPages(const draw_util::ResolveInfo& resolve,
                                     D3D12TextureCache& texture_cache) {
   constexpr uint32_t kPageSize = 1 << TextureKey::kPageSizeLog2;
   const uint32_t start = resolve.copy_dest_extent_start, length = resolve.copy_dest_extent_length;
-  if (texture_cache.RangeIsAllScaledResolve(start, length)) return true;
+  const uint32_t pixel_size_log2 = resolve.pixel_size_log2();
+  if (texture_cache.RangeIsAllScaled(start, length, pixel_size_log2)) return true;
 
-  const uint32_t pixel_bits = xenos::GetFormatInfo(resolve.copy_dest_info.format).bits_per_pixel;
-  uint32_t next = start & ~(kPageSize - 1);
-  bool is_filled = true;
-  const auto fill_up_to = [&](uint32_t end) {
-    if (end <= next) return;
-    is_filled &= texture_cache.FillUnresolvedPages(next, end - next, tzcnt(pixel_bits / 8));
-  };
+  const uint32_t first = start & ~(kPageSize - 1);
+  std::vector<uint32_t> written(DivideRoundingUp(start + length - first, kPageSize));
   resolve.ForEachWrittenPiece([&](uint32_t address, uint32_t size) {
-    if (size < kPageSize) return;
-    fill_up_to(address);
-    next = std::max(next, address + size);
+    for (uint32_t offset = address - first, end = offset + size; offset < end;) {
+      const uint32_t in_page = std::min(end - offset, kPageSize - offset % kPageSize);
+      written[offset / kPageSize] += in_page;
+      offset += in_page;
+    }
   });
-  fill_up_to(AlignUp(start + length, kPageSize));
-  return is_filled;
+  for (uint32_t page = 0, end; page < written.size(); page = end) {
+    end = page + 1;
+    if (written[page] == kPageSize) continue;
+    while (end < written.size() && written[end] != kPageSize) ++end;
+    if (!texture_cache.FillUnresolvedPages(first + page * kPageSize, (end - page) * kPageSize,
+                                           pixel_size_log2)) {
+      return false;
+    }
+  }
+  return true;
 }
 
 std::optional<DescriptorHandles> ResolveCopies::RequestViews(uint32_t dest_element_size_log2,
@@ -118,7 +125,8 @@ bool ResolveCopies::Copy(const draw_util::ResolveInfo& resolve,
   } else {
     shared_memory.MarkUAVWritesCommitNeeded();
   }
-  texture_cache.MarkResolvedRange(resolve.copy_dest_extent_start, resolve.copy_dest_extent_length);
+  texture_cache.MarkResolvedRange(resolve.copy_dest_extent_start, resolve.copy_dest_extent_length,
+                                  resolve.pixel_size_log2());
   return true;
 }
 

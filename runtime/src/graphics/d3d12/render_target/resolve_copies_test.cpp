@@ -49,12 +49,15 @@ class ResolveCopiesTest : public ::testing::TestWithParam<BackendOptions> {
     const ModelTarget source = {
         {kWidth, xenos::MsaaSamples{dice_.Below(3)}}, 2000 + dice_.Below(48), format};
     const bool is_3d = !dice_.Below(4), fills = dice_.Below(2);
+    // Each size of pixels has a place of its own, since memory is arranged by it.
+    const uint32_t pixel_size = format ? xenos::GetFormatInfo(dest_format).bits_per_pixel / 8 : 4;
+    const uint32_t room = kRoom / 32 * pixel_size, address = address_ + room;
     const cmd::Texture dest = {.width = kWidth,
                                .height = kHeight,
                                .format = dest_format,
                                .endian = xenos::Endian{static_cast<uint8_t>(dice_.Below(6))},
                                .dimension = is_3d ? TextureDimension::k3D : TextureDimension::k2D,
-                               .address = address_};
+                               .address = address};
     cmd::Rectangle area = dice_.Area(kWidth, kHeight, 8);
     area.bottom = std::min(area.bottom, area.top + 16);
     const auto bias =
@@ -83,7 +86,7 @@ class ResolveCopiesTest : public ::testing::TestWithParam<BackendOptions> {
 
     // The model throws when it writes outside of the extent. What lies before and after it is
     // compared when later extents reach it, and at the end.
-    ASSERT_LE(info.copy_dest_extent_start + info.copy_dest_extent_length, address_ + kRoom);
+    ASSERT_LE(info.copy_dest_extent_start + info.copy_dest_extent_length, address + room);
     const uint32_t scale = GetParam().scale_x * GetParam().scale_y;
     const ResolvedMemory found =
         gpu_.DownloadResolved(info.copy_dest_extent_start, info.copy_dest_extent_length);
@@ -95,8 +98,8 @@ class ResolveCopiesTest : public ::testing::TestWithParam<BackendOptions> {
     ASSERT_EQ(at, found.bytes.size()) << int{found.bytes[at]} << " for " << int{extent.bytes[at]};
   }
 
-  // Extents of 3D textures end somewhat past the last texel.
-  static constexpr uint32_t kRoom = 5 << 20;
+  // Half of it for the largest pixels. Extents of 3D textures end somewhat past the last texel.
+  static constexpr uint32_t kRoom = 10 << 20;
 
   EdramRig gpu_{GetParam()};
   EdramModel model_{gpu_.layout()};

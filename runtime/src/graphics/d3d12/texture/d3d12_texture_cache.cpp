@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "graphics/d3d12/texture/d3d12_texture.h"
-#include "graphics/d3d12/texture/scaled_resolve_filler.h"
+#include "graphics/d3d12/texture/scaled_copies.h"
 #include "graphics/d3d12/texture/scaled_resolve_memory.h"
 #include "graphics/d3d12/texture/texture_descriptors.h"
 #include "graphics/d3d12/texture/texture_loader.h"
@@ -25,11 +25,6 @@ constexpr uint32_t kMaxSize2D = 16384;
 constexpr uint32_t kMaxSize3D = 2048;
 constexpr uint32_t kMaxArraySize = 2048;
 constexpr uint32_t kCubeFaces = 6;
-
-uint32_t GetBlockSizeLog2(TextureKey key) {
-  const xenos::FormatInfo& format = key.format_info();
-  return tzcnt(format.block_width * format.block_height * format.bits_per_pixel / 8);
-}
 
 }  // namespace
 
@@ -49,23 +44,21 @@ D3D12TextureCache::D3D12TextureCache(const RegisterFile& register_file,
       command_processor_(command_processor),
       unaligned_block_textures_(
           command_processor.GetD3D12Provider().IsUnalignedBlockCompressedTexturesSupported()),
-      scaled_memory_(IsDrawResolutionScaled() ? std::make_unique<ScaledResolveMemory>(
-                                                    command_processor, scale_x * scale_y,
-                                                    [this](uint32_t start, uint32_t length) {
-                                                      return RangeHasScaledResolve(start, length);
-                                                    })
-                                              : nullptr),
-      scaled_filler_(scaled_memory_
-                         ? std::make_unique<ScaledResolveFiller>(command_processor, shared_memory,
-                                                                 *scaled_memory_, scale_x, scale_y)
+      scaled_memory_(scaled_resolve_pages()
+                         ? std::make_unique<ScaledResolveMemory>(
+                               command_processor, scale_x * scale_y, *scaled_resolve_pages())
                          : nullptr),
+      scaled_copies_(scaled_memory_ ? std::make_unique<ScaledCopies>(
+                                          command_processor, shared_memory, *scaled_memory_,
+                                          *scaled_resolve_pages(), scale_x, scale_y)
+                                    : nullptr),
       loader_(std::make_unique<TextureLoader>(command_processor, shared_memory,
                                               scaled_memory_.get(), bindless)),
       descriptors_(std::make_unique<TextureDescriptors>(command_processor, bindless)) {}
 
 bool D3D12TextureCache::Initialize() {
   return loader_->Initialize() && descriptors_->Initialize() &&
-         (!scaled_filler_ || scaled_filler_->Initialize());
+         (!scaled_copies_ || scaled_copies_->Initialize());
 }
 
 D3D12TextureCache::~D3D12TextureCache() {
@@ -155,10 +148,9 @@ bool D3D12TextureCache::LoadTextureData(Texture& cached, bool load_base, bool lo
   const HostFormat format = texture.host_format();
   if (!loader_->GetPipeline(format.GetLoadShaderIndex(), key.scaled)) return false;
   if (key.scaled) {
-    const uint32_t block_size_log2 = GetBlockSizeLog2(key);
     const auto fill = [&](TextureRegion region) {
       const SharedMemory::Range range = texture.guest_range(region);
-      return FillUnresolvedPages(range.start, range.length, block_size_log2);
+      return FillUnresolvedPages(range.start, range.length, key.texel_size_log2());
     };
     if ((load_base && !fill(TextureRegion::kBase)) || (load_mips && !fill(TextureRegion::kMips))) {
       return false;
@@ -193,11 +185,7 @@ bool D3D12TextureCache::EnsureScaledResolveMemoryCommitted(uint32_t start, uint3
 
 bool D3D12TextureCache::FillUnresolvedPages(uint32_t start, uint32_t length,
                                             uint32_t pixel_size_log2) {
-  if (!scaled_filler_) return false;
-  if (length == 0) return true;
-  return std::ranges::all_of(
-      scaled_resolve_pages()->GetUnmarked({start, length}),
-      [&](SharedMemory::Range pages) { return scaled_filler_->Fill(pages, pixel_size_log2); });
+  return scaled_copies_ && (length == 0 || scaled_copies_->Fill({start, length}, pixel_size_log2));
 }
 
 bool D3D12TextureCache::SelectScaledResolveWindow(uint32_t start, uint32_t length,

@@ -26,22 +26,35 @@ BENCHMARK(RequestEightTextures)->ArgName("with_begin_frame")->Arg(0)->Arg(1);
 
 constexpr GuestTexture kLarge{.width = 2048, .height = 2048, .endian = 2};
 
-// From the shared memory into the resource, until the device is done. The time is that of all its
-// workers together.
-void LoadLargeTexture(benchmark::State& state) {
-  TextureRig rig;
-  const auto size = static_cast<uint32_t>(rig.Store(kLarge.key()).base().size());
+// Until the device is done. The time is that of all its workers together.
+void LoadAgain(benchmark::State& state, TextureRig& rig, uint32_t resolved_size) {
   rig.Bind(kLarge);
   rig.services.AwaitAllQueueOperationsCompletion();
   for (auto _ : state) {
     rig.services.BeginSubmission(true);
-    rig.cache->MarkResolvedRange(kLarge.base, size);
+    rig.cache->MarkResolvedRange(kLarge.base, resolved_size, kLarge.key().texel_size_log2());
     rig.cache->RequestTextures(1);
     rig.services.AwaitAllQueueOperationsCompletion();
   }
+}
+
+void LoadLargeTexture(benchmark::State& state) {
+  TextureRig rig;
+  const auto size = static_cast<uint32_t>(rig.Store(kLarge.key()).base().size());
+  LoadAgain(state, rig, size);
   state.SetBytesProcessed(state.iterations() * size);
 }
 BENCHMARK(LoadLargeTexture)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
+
+// At twice the resolution, when a corner was drawn.
+void LoadPartlyDrawnTexture(benchmark::State& state) {
+  TextureRig rig({.scale_x = 2, .scale_y = 2});
+  rig.Store(kLarge.key());
+  TextureKey corner = GuestTexture{}.key();
+  corner.scaled = true;
+  LoadAgain(state, rig, static_cast<uint32_t>(rig.Store(corner).base().size() / 4));
+}
+BENCHMARK(LoadPartlyDrawnTexture)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 
 void ModelLargeTexture(benchmark::State& state) {
   std::mt19937 random;

@@ -149,6 +149,22 @@ TEST_F(D3D12TextureCacheTest, ScaledMipsHaveNoUnwrittenEdge) {
   }
 }
 
+TEST_F(D3D12TextureCacheTest, APartlyDrawnTextureIsFilledOnceUntilTheGameWritesThere) {
+  constexpr uint32_t kPage = 4096, kPageCount = 4, kTexelSizeLog2 = 2;
+  TextureRig rig({.scale_x = 2, .scale_y = 2});
+  const GuestTexture texture{.width = 64, .height = 64};
+  Resolve(rig, {.width = 32, .height = 32});
+  const auto is_filled = [&](uint32_t page) {
+    return rig.cache->RangeIsAllScaled(kBase + page * kPage, kPage, kTexelSizeLog2);
+  };
+  for (uint32_t written = 1; written < kPageCount; ++written) {
+    rig.memory.Fill(kBase + written * kPage, 1, 1);
+    EXPECT_FALSE(is_filled(written));
+    rig.Bind(texture);
+    for (uint32_t page = 0; page < kPageCount; ++page) EXPECT_TRUE(is_filled(page)) << page;
+  }
+}
+
 TEST_F(D3D12TextureCacheTest, AScaledTextureAtTheEndOfMemoryLoads) {
   for (const uint32_t scale : {2, 3, 7}) {
     TextureRig rig({.scale_x = scale, .scale_y = scale});
@@ -178,23 +194,31 @@ TEST_F(D3D12TextureCacheTest, TheScaleIsLoweredToWhatTheDeviceCanAddress) {
 }
 
 TEST_F(D3D12TextureCacheTest, ShowsTheLastWriteOfAnotherThread) {
-  TextureRig rig;
-  const GuestTexture texture{.width = 128, .height = 128, .max_level = 2};
-  for (int round = 0; round < testing::Rounds(20, 1000); ++round) {
-    const auto last = static_cast<uint8_t>(round * 8 + 7);
-    std::atomic<bool> is_quiet = false;
-    std::thread game([&] {
-      for (int back = 7; back >= 0; --back) {
-        rig.memory.Fill(back % 2 ? kBase : kMips, 64 << 10, static_cast<uint8_t>(last - back));
-      }
-      is_quiet = true;
-    });
-    while (!is_quiet) rig.cache->RequestTextures(1);
-    game.join();
-    const std::vector<LevelImage> levels = rig.Download(rig.Bind(texture).unsigned_texture);
-    ASSERT_THAT(levels[0].bytes, Each(last - 1));
-    ASSERT_THAT(levels[2].bytes, Each(last));
-    rig.NextFrame();
+  constexpr uint32_t kWritten = 64 << 10;
+  for (const uint32_t scale : {1, 2}) {
+    TextureRig rig({.scale_x = scale, .scale_y = scale});
+    GuestTexture texture{.width = 128, .height = 128, .max_level = 2};
+    if (scale > 1) {  // With a drawn part below, it is scaled.
+      texture.height += 32;
+      Resolve(rig, {.width = 128, .height = 32, .base = kBase + kWritten});
+    }
+    for (int round = 0; round < testing::Rounds(20, 1000); ++round) {
+      const auto last = static_cast<uint8_t>(round * 8 + 7);
+      std::atomic<bool> is_quiet = false;
+      std::thread game([&] {
+        for (int back = 7; back >= 0; --back) {
+          rig.memory.Fill(back % 2 ? kBase : kMips, kWritten, static_cast<uint8_t>(last - back));
+        }
+        is_quiet = true;
+      });
+      while (!is_quiet) rig.cache->RequestTextures(1);
+      game.join();
+      std::vector<LevelImage> levels = rig.Download(rig.Bind(texture).unsigned_texture);
+      levels[0].bytes.resize(kWritten * scale * scale);
+      ASSERT_THAT(levels[0].bytes, Each(last - 1));
+      ASSERT_THAT(levels[2].bytes, Each(last));
+      rig.NextFrame();
+    }
   }
 }
 
@@ -273,8 +297,8 @@ TEST_F(D3D12TextureCacheTest, RecoversFromCreationsThatFail) {
   EXPECT_EQ(Compare(rig, texture, model), "");
 
   const GuestTexture volume{.dimension = k3D, .depth = 2};
+  rig.shared_memory.RequestRange(kBase, 1 << 20);  // So that nothing is uploaded meanwhile.
   compat::FailDeviceCreation(2);
-  rig.shared_memory.RangeWrittenByGpu(kBase, 1 << 20);  // So that nothing is uploaded meanwhile.
   rig.Bind(volume);
   EXPECT_EQ(rig.cache->GetTextureBindlessSrvIndex(kFetch2D), kNull2D);
   rig.Bind(volume);
@@ -394,7 +418,7 @@ TEST_F(D3D12TextureCacheTest, SurvivesRandomFetchConstants) {
                     .scale_x = scale,
                     .scale_y = scale,
                     .faults = {.no_unaligned_block_textures = scale == 1}});
-    rig.cache->MarkResolvedRange(kMemoryEnd - (64 << 10), 64 << 10);
+    rig.cache->MarkResolvedRange(kMemoryEnd - (64 << 10), 64 << 10, 2);
     const auto page = [&] {
       return rig.random() % 2 ? (kMemoryEnd >> 12) - 1 - rig.random() % 200 : rig.random() % 4;
     };

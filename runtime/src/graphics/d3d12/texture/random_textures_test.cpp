@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "graphics/d3d12/texture/testing/texture_rig.h"
 #include "testing/long_tests.h"
@@ -32,8 +33,8 @@ struct Piece {
   uint32_t length;
 };
 
-// What a page of the guest's pixels, or blocks, is at the higher resolution: each is repeated
-// within the row of host pixels that its element becomes.
+// What a page of the guest's pixels is at the higher resolution: each is repeated within the row of
+// host pixels that its element becomes.
 Bytes Upscale(const uint8_t* page, uint32_t pixel_size, uint32_t scale_x, uint32_t scale_y) {
   const uint32_t element_size = pixel_size == 1 ? 8 : 16, pixels = element_size / pixel_size;
   Bytes scaled;
@@ -46,6 +47,20 @@ Bytes Upscale(const uint8_t* page, uint32_t pixel_size, uint32_t scale_x, uint32
     }
   }
   return scaled;
+}
+
+// And back, from the first host pixel of each.
+Bytes Downscale(const uint8_t* scaled, uint32_t pixel_size, uint32_t scale_x, uint32_t scale_y) {
+  const uint32_t element_size = pixel_size == 1 ? 8 : 16, pixels = element_size / pixel_size;
+  Bytes page;
+  for (uint32_t element = 0; element < kPageSize; element += element_size) {
+    for (uint32_t x = 0; x < pixels * scale_x; x += scale_x) {
+      const uint8_t* const pixel = scaled + element * scale_x * scale_y +
+                                   x / pixels * scale_y * element_size + x % pixels * pixel_size;
+      page.insert(page.end(), pixel, pixel + pixel_size);
+    }
+  }
+  return page;
 }
 
 class RandomTextures {
@@ -86,37 +101,39 @@ class RandomTextures {
     Randomize(guest_, piece);
     rig_.memory.Write(kStart + piece.start, piece.Of(guest_));
     for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
-      is_resolved_[page] = false;
+      std::copy_n(guest_.begin() + page * kPageSize, kPageSize, memory_.begin() + page * kPageSize);
+      resolved_[page].reset();
     }
   }
 
-  // As resolves do it: with a scale, shared memory stays as it was.
   void WriteByGpu() {
     const Piece piece = RandomPiece(32);
-    if (area_ > 1) {
-      const uint32_t pixel_size_log2 = Below(5);
-      ASSERT_TRUE(
-          rig_.cache->FillUnresolvedPages(kStart + piece.start, piece.length, pixel_size_log2));
-      FillUnresolvedPages(piece, pixel_size_log2, scaled_);
-    } else {
-      ASSERT_TRUE(rig_.shared_memory.RequestRange(kStart + piece.start, piece.length));
-    }
-    for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
-      if (std::exchange(is_resolved_[page], true)) continue;
-      std::copy_n(guest_.begin() + page * kPageSize, kPageSize, host_.begin() + page * kPageSize);
-    }
-    if (area_ > 1) {
-      WriteScaled(piece);
-    } else {
-      Randomize(host_, piece);
-      rig_.WriteSharedMemory(kStart + piece.start, piece.Of(host_));
-    }
-    rig_.cache->MarkResolvedRange(kStart + piece.start, piece.length);
+    const uint32_t start = kStart + piece.start;
+    if (area_ > 1 && Below(3)) return Resolve(piece, Below(5));
+    ASSERT_TRUE(rig_.shared_memory.RequestRange(start, piece.length));
+    Randomize(memory_, piece);
+    rig_.WriteSharedMemory(start, piece.Of(memory_));
+    rig_.cache->MarkExportedRange(start, piece.length);
+    std::fill(&resolved_[piece.first_page()], &resolved_[piece.end_page()], std::nullopt);
   }
-  void FillUnresolvedPages(Piece piece, uint32_t pixel_size_log2, Bytes& scaled) const {
+  // With a scale, which leaves shared memory as it was.
+  void Resolve(Piece piece, uint32_t pixel_size_log2) {
+    ASSERT_TRUE(
+        rig_.cache->FillUnresolvedPages(kStart + piece.start, piece.length, pixel_size_log2));
+    Fill(piece, pixel_size_log2, scaled_);
+    WriteScaled(piece);
+    rig_.cache->MarkResolvedRange(kStart + piece.start, piece.length, pixel_size_log2);
     for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
-      if (is_resolved_[page]) continue;
-      std::ranges::copy(Upscale(&guest_[page * kPageSize], 1 << pixel_size_log2,
+      resolved_[page] = pixel_size_log2;
+      std::ranges::copy(Downscale(&scaled_[page * kPageSize * area_], 1 << pixel_size_log2,
+                                  rig_.options.scale_x, rig_.options.scale_y),
+                        memory_.begin() + page * kPageSize);
+    }
+  }
+  void Fill(Piece piece, uint32_t pixel_size_log2, Bytes& scaled) const {
+    for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
+      if (resolved_[page] == pixel_size_log2) continue;
+      std::ranges::copy(Upscale(&memory_[page * kPageSize], 1 << pixel_size_log2,
                                 rig_.options.scale_x, rig_.options.scale_y),
                         scaled.begin() + page * kPageSize * area_);
     }
@@ -167,29 +184,24 @@ class RandomTextures {
 
   Bytes Read(TextureKey key, TextureRegion region) const {
     const Piece piece = PieceOf(key, region);
-    if (key.scaled) {
-      const xenos::FormatInfo& format = key.format_info();
-      Bytes scaled = scaled_;
-      FillUnresolvedPages(
-          piece, static_cast<uint32_t>(std::countr_zero(format.bits_per_pixel / 8u)), scaled);
-      return piece.Of(scaled, area_);
-    }
-    Bytes bytes = piece.Of(guest_);
-    for (uint32_t i = 0; i < piece.length; ++i) {
-      const uint32_t address = piece.start + i;
-      if (is_resolved_[address / kPageSize]) bytes[i] = host_[address];
-    }
-    return bytes;
+    if (!key.scaled) return piece.Of(memory_);
+    Bytes scaled = scaled_;
+    Fill(piece, key.texel_size_log2(), scaled);
+    return piece.Of(scaled, area_);
   }
 
-  // One resolved page is enough.
+  // One resolved page is enough, unless another has other pixels.
   bool IsScaled(TextureKey key) const {
     if (area_ == 1 || !key.tiled || !std::ranges::count(kScalable, key.format)) return false;
-    return std::ranges::any_of(kTextureRegions, [&](TextureRegion region) {
+    bool has_resolve = false, has_other = false;
+    for (const TextureRegion region : kTextureRegions) {
       const Piece piece = PieceOf(key, region);
-      return std::count(is_resolved_.begin() + piece.first_page(),
-                        is_resolved_.begin() + piece.end_page(), true) != 0;
-    });
+      for (uint32_t page = piece.first_page(); page < piece.end_page(); ++page) {
+        has_resolve |= resolved_[page].has_value();
+        has_other |= resolved_[page].value_or(key.texel_size_log2()) != key.texel_size_log2();
+      }
+    }
+    return has_resolve && !has_other;
   }
 
   // Some with new fetch constants, and some as they were bound before.
@@ -235,9 +247,10 @@ class RandomTextures {
   TextureRig rig_;
   const uint32_t area_ = rig_.options.scale_x * rig_.options.scale_y;
 
-  // What the model knows. The host's memory counts where a page has been resolved to.
-  Bytes guest_ = Bytes(kSize), host_ = guest_, scaled_ = Bytes(kSize * area_);
-  std::array<bool, kPageCount> is_resolved_{};
+  // What the model knows: the game's memory, that and what the GPU wrote to it, and what is there
+  // at the higher resolution, for pages that were last resolved with pixels of some size.
+  Bytes guest_ = Bytes(kSize), memory_ = guest_, scaled_ = Bytes(kSize * area_);
+  std::array<std::optional<uint32_t>, kPageCount> resolved_{};
 
   std::array<GuestTexture, 12> known_;
   std::array<GuestTexture, 3> textures_;  // By fetch constant.

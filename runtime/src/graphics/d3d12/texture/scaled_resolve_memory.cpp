@@ -36,11 +36,11 @@ DXGI_FORMAT GetUintElementFormat(uint32_t element_size_log2) {
 }
 
 ScaledResolveMemory::ScaledResolveMemory(D3D12CommandServices& command_processor,
-                                         uint32_t scale_area, HoldsResolve holds_resolve)
+                                         uint32_t scale_area, ScaledResolvePages& pages)
     : command_processor_(command_processor),
       scale_area_(scale_area),
       size_(uint64_t{SharedMemory::kBufferSize} * scale_area),
-      holds_resolve_(std::move(holds_resolve)),
+      pages_(pages),
       heaps_(size_ / kHeapSize),
       windows_(std::max<uint64_t>((size_ - 1) / kGiB, 1)),
       owners_(DivideRoundingUp(size_, kGiB)) {
@@ -110,11 +110,13 @@ ComPtr<ID3D12Heap> ScaledResolveMemory::TakeFreeHeap() {
         heaps_[i].last_submission == command_processor_.GetCurrentSubmission()) {
       continue;
     }
-    const uint64_t start = i * kHeapSize / scale_area_;
-    const uint64_t end = DivideRoundingUp((i + 1) * kHeapSize, uint64_t{scale_area_});
-    if (!holds_resolve_(static_cast<uint32_t>(start), static_cast<uint32_t>(end - start))) {
-      return std::exchange(heaps_[i].memory, nullptr);
-    }
+    const auto start = static_cast<uint32_t>(i * kHeapSize / scale_area_);
+    const auto end =
+        static_cast<uint32_t>(DivideRoundingUp((i + 1) * kHeapSize, uint64_t{scale_area_}));
+    const SharedMemory::Range range = {start, end - start};
+    if (pages_.HasResolve(range)) continue;
+    pages_.Forget(range);
+    return std::exchange(heaps_[i].memory, nullptr);
   }
   return nullptr;
 }

@@ -11,8 +11,9 @@
 #include <orvane/ui/d3d12/d3d12_api.h>
 
 #include <cstdint>
-#include <functional>
 #include <vector>
+
+#include "graphics/pipeline/texture/scaled_resolve_pages.h"
 
 namespace orvane::graphics::d3d12 {
 
@@ -21,11 +22,8 @@ DXGI_FORMAT GetUintElementFormat(uint32_t element_size_log2);
 
 class ScaledResolveMemory {
  public:
-  // Whether a range of physical memory has a resolve.
-  using HoldsResolve = std::function<bool(uint32_t start, uint32_t length)>;
-
   ScaledResolveMemory(D3D12CommandServices& command_processor, uint32_t scale_area,
-                      HoldsResolve holds_resolve);
+                      ScaledResolvePages& pages);
 
   // The end of a submission is a barrier for everything.
   void BeginSubmission();
@@ -72,7 +70,7 @@ class ScaledResolveMemory {
   D3D12CommandServices& command_processor_;
   const uint32_t scale_area_;
   const uint64_t size_;
-  const HoldsResolve holds_resolve_;
+  ScaledResolvePages& pages_;
   std::vector<Heap> heaps_;
   std::vector<ScaledResolveBuffer> windows_;
   // For each GiB, the window through which this submission has last used it.

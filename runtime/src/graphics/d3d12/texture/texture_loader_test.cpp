@@ -154,9 +154,9 @@ TEST(TextureLoader, KeepsBlocksOfOddSizesWhereTheDeviceCanAndLoadsWithoutBindles
 
 TEST(TextureLoader, LoadsFromScaledMemoryWithEveryScaledShader) {
   constexpr TextureFormat kScalable[] = {
-      k_8,        k_8_8,   k_8_8_8_8,    k_16_16_16_16, k_32_32_32_32_FLOAT,
-      k_1_5_5_5,  k_5_6_5, k_6_5_5,      k_4_4_4_4,     k_10_11_11,
-      k_11_11_10, k_24_8,  k_24_8_FLOAT, k_DXT1};
+      k_8,        k_8_8,   k_8_8_8_8,   k_16_16_16_16, k_32_32_32_32_FLOAT,
+      k_1_5_5_5,  k_5_6_5, k_6_5_5,     k_4_4_4_4,     k_10_11_11,
+      k_11_11_10, k_24_8,  k_24_8_FLOAT};
   for (const auto& [x, y] : {std::pair(2u, 2u), {3, 2}, {1, 3}}) {
     SCOPED_TRACE(fmt::format("{}x{}", x, y));
     LoadChecker checker({.bindless = x != 3, .scale_x = x, .scale_y = y});

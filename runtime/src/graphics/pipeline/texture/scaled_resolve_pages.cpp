@@ -21,6 +21,12 @@ BitRun PagesOf(uint32_t address_first, uint32_t address_last) {
   return BitRun::FromTo(address_first >> TextureKey::kPageSizeLog2,
                         address_last >> TextureKey::kPageSizeLog2);
 }
+BitRun PagesOf(SharedMemory::Range range) {
+  return PagesOf(range.start, range.last());
+}
+SharedMemory::Range RangeOf(BitRun pages) {
+  return {pages.first << TextureKey::kPageSizeLog2, pages.count << TextureKey::kPageSizeLog2};
+}
 
 // The units of that size that the run touches, and the bits that such units stand for.
 BitRun Coarser(BitRun run, uint32_t unit) {
@@ -42,7 +48,9 @@ BitRun PagesOfGroup(uint32_t group, BitRun pages) {
 
 ScaledResolvePages::ScaledResolvePages(SharedMemory& shared_memory)
     : shared_memory_(shared_memory),
-      pages_(kPageCount),
+      held_{PageBitmap(kPageCount), PageBitmap(kPageCount), PageBitmap(kPageCount),
+            PageBitmap(kPageCount), PageBitmap(kPageCount)},
+      resolved_(kPageCount),
       groups_(kPageCount / kGroupPages),
       watch_(shared_memory.RegisterGlobalWatch(OnScaledResolveRangeInvalidated, this)) {}
 
@@ -50,53 +58,95 @@ ScaledResolvePages::~ScaledResolvePages() {
   shared_memory_.UnregisterGlobalWatch(watch_);
 }
 
-void ScaledResolvePages::Mark(SharedMemory::Range range) {
-  const BitRun pages = PagesOf(range.start, range.last());
+void ScaledResolvePages::MarkResolved(SharedMemory::Range range, uint32_t pixel_size_log2) {
   const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
-  pages_.Set(pages);
+  Hold(PagesOf(range), pixel_size_log2);
+  resolved_.Set(PagesOf(range));
+}
+
+void ScaledResolvePages::MarkFilled(SharedMemory::Range range, uint32_t pixel_size_log2) {
+  const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
+  Hold(PagesOf(range), pixel_size_log2);
+  resolved_.Clear(PagesOf(range));
+}
+
+void ScaledResolvePages::Hold(BitRun pages, uint32_t pixel_size_log2) {
+  for (PageBitmap& of_size : held_) of_size.Clear(pages);
+  held_[pixel_size_log2].Set(pages);
   groups_.Set(Coarser(pages, kGroupPages));
 }
 
-bool ScaledResolvePages::IsAnyMarked(SharedMemory::Range range) const {
-  const BitRun pages = PagesOf(range.start, range.last());
+void ScaledResolvePages::Forget(SharedMemory::Range range) {
   const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
-  return groups_.IsAnySet(Coarser(pages, kGroupPages)) && pages_.IsAnySet(pages);
+  ForgetPages(PagesOf(range));
 }
 
-bool ScaledResolvePages::AreAllMarked(SharedMemory::Range range) const {
+bool ScaledResolvePages::HasResolve(SharedMemory::Range range) const {
+  const BitRun pages = PagesOf(range);
   const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
-  return pages_.AreAllSet(PagesOf(range.start, range.last()));
+  return groups_.IsAnySet(Coarser(pages, kGroupPages)) && resolved_.IsAnySet(pages);
 }
 
-std::vector<SharedMemory::Range> ScaledResolvePages::GetUnmarked(SharedMemory::Range range) const {
-  std::vector<SharedMemory::Range> unmarked;
+bool ScaledResolvePages::AreResolvesOfSize(SharedMemory::Range range,
+                                           uint32_t pixel_size_log2) const {
+  bool has_other = false;
   const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
-  pages_.ForEachRun(PagesOf(range.start, range.last()), false, [&](BitRun run) {
-    unmarked.push_back(
-        {run.first << TextureKey::kPageSizeLog2, run.count << TextureKey::kPageSizeLog2});
+  resolved_.ForEachRun(PagesOf(range), true, [&](BitRun pages) {
+    has_other |= !held_[pixel_size_log2].AreAllSet(pages);
   });
-  return unmarked;
+  return !has_other;
+}
+
+bool ScaledResolvePages::IsHeld(SharedMemory::Range range, uint32_t pixel_size_log2) const {
+  const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
+  return held_[pixel_size_log2].AreAllSet(PagesOf(range));
+}
+
+std::vector<ScaledResolvePages::Run> ScaledResolvePages::GetHeld(SharedMemory::Range range) const {
+  std::vector<Run> held;
+  const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
+  for (uint32_t size_log2 = 0; size_log2 < held_.size(); ++size_log2) {
+    held_[size_log2].ForEachRun(PagesOf(range), true, [&](BitRun pages) {
+      held.push_back({RangeOf(pages), size_log2});
+    });
+  }
+  return held;
+}
+
+std::vector<SharedMemory::Range> ScaledResolvePages::GetMissing(SharedMemory::Range range,
+                                                                uint32_t pixel_size_log2) const {
+  std::vector<SharedMemory::Range> missing;
+  const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
+  held_[pixel_size_log2].ForEachRun(PagesOf(range), false,
+                                    [&](BitRun pages) { missing.push_back(RangeOf(pages)); });
+  return missing;
 }
 
 void ScaledResolvePages::OnScaledResolveRangeInvalidated(const SharedMemory::Lock&, void* context,
                                                          uint32_t address_first,
                                                          uint32_t address_last,
                                                          bool invalidated_by_gpu) {
-  // What the GPU writes is the resolve that the marks stand for.
+  // Those who write by the GPU say here themselves what it was.
   if (invalidated_by_gpu || address_last < address_first) return;
-  static_cast<ScaledResolvePages*>(context)->Unmark(PagesOf(address_first, address_last));
+  static_cast<ScaledResolvePages*>(context)->ForgetPages(PagesOf(address_first, address_last));
 }
 
-void ScaledResolvePages::Unmark(BitRun pages) {
+void ScaledResolvePages::ForgetPages(BitRun pages) {
   BitRun groups = Coarser(pages, kGroupPages);
-  // Without the mask, the other groups of the blocks that are touched lose their marks too.
+  // Without the mask, the other groups of the blocks that are touched are forgotten too.
   if (!cvars::pre_mask_resolve_l2_block()) {
     groups = Finer(Coarser(groups, kBlockGroups), kBlockGroups);
   }
-  groups_.ForEachRun(groups, true, [&](BitRun marked) {
-    for (uint32_t group = marked.first; group < marked.end(); ++group) {
-      pages_.Clear(PagesOfGroup(group, pages));
-      if (!pages_.IsAnySet(Finer({group, 1}, kGroupPages))) groups_.Clear({group, 1});
+  groups_.ForEachRun(groups, true, [&](BitRun held) {
+    for (uint32_t group = held.first; group < held.end(); ++group) {
+      const BitRun forgotten = PagesOfGroup(group, pages);
+      resolved_.Clear(forgotten);
+      bool is_any_held = false;
+      for (PageBitmap& of_size : held_) {
+        of_size.Clear(forgotten);
+        is_any_held |= of_size.IsAnySet(Finer({group, 1}, kGroupPages));
+      }
+      if (!is_any_held) groups_.Clear({group, 1});
     }
   });
 }

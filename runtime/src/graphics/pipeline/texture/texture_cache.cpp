@@ -3,9 +3,11 @@
 #include <orvane/graphics/pipeline/texture/texture_cache.h>
 #include <orvane/platform/bits.h>
 #include <orvane/platform/clock.h>
+#include <orvane/ppc/global_region.h>
 
 #include <algorithm>
 #include <bit>
+#include <mutex>
 #include <optional>
 
 #include "graphics/pipeline/texture/cached_texture.h"
@@ -159,16 +161,26 @@ TextureCache::Texture* TextureCache::GetOrCreateTexture(TextureKey key) {
   return textures_.emplace(key, std::move(texture)).first->second.get();
 }
 
-// Resolves only write tiled textures. One scaled page is enough, since the texels that the game
-// wrote can be repeated. Blocks of several texels can't, so those need a whole region.
+// Resolves only write tiled textures. One resolved page is enough, since the texels that the game
+// wrote can be repeated. Blocks of several texels can't, whoever wrote them, and pixels of another
+// size can't be read.
 bool TextureCache::HoldsScaledResolve(TextureKey key) const {
-  if (!IsDrawResolutionScaled() || !key.tiled || !IsLoadShaderAvailable(key)) return false;
+  if (!IsDrawResolutionScaled() || !key.tiled || key.format_info().block_width > 1 ||
+      !IsLoadShaderAvailable(key)) {
+    return false;
+  }
   const texture_util::GuestTextureLayout layout = key.GetGuestLayout();
-  return std::ranges::any_of(kTextureRegions, [&](TextureRegion region) {
-    const SharedMemory::Range range = GetGuestRange(key, layout, region);
-    return key.format_info().block_width == 1 ? RangeHasScaledResolve(range.start, range.length)
-                                              : RangeIsAllScaledResolve(range.start, range.length);
-  });
+  bool has_resolve = false;
+  for (const TextureRegion region : kTextureRegions) {
+    const auto [start, length] = GetGuestRange(key, layout, region);
+    if (!RangeHasScaledResolve(start, length)) continue;
+    has_resolve = true;
+    if (!scaled_resolve_pages_->AreResolvesOfSize({start, std::min(length, kMemorySize - start)},
+                                                  key.texel_size_log2())) {
+      return false;
+    }
+  }
+  return has_resolve;
 }
 
 // A texture that is too large gives up its scale, and then its base level.
@@ -215,6 +227,7 @@ bool TextureCache::RequestGuestData(std::span<const TextureLoadRequest> requests
   std::array<SharedMemory::Range, std::size(kTextureRegions) * kMaxTexturesPerDraw> ranges;
   size_t count = 0;
   for (const TextureLoadRequest& request : requests) {
+    if (request.texture->key().scaled) continue;
     request.ForEachRegion([&](TextureRegion region) {
       const SharedMemory::Range range = request.texture->guest_range(region);
       ranges[count++] = {range.start, AlignUp(range.length, 1u << kElementSizeLog2)};
@@ -260,22 +273,32 @@ bool TextureCache::EnsureScaledResolveMemoryCommitted(uint32_t, uint32_t, uint32
   return false;
 }
 
-void TextureCache::MarkResolvedRange(uint32_t start, uint32_t length) {
+void TextureCache::MarkResolvedRange(uint32_t start, uint32_t length, uint32_t pixel_size_log2) {
   if (length == 0) return;
   start &= kMemorySize - 1;
   length = std::min(length, kMemorySize - start);
-  if (scaled_resolve_pages_) scaled_resolve_pages_->Mark({start, length});
+  if (!scaled_resolve_pages_) return shared_memory_.RangeWrittenByGpu(start, length);
+  // Together, so that a write of the CPU comes before both or after.
+  const std::lock_guard lock(runtime::GetGlobalCriticalMutex());
+  scaled_resolve_pages_->MarkResolved({start, length}, pixel_size_log2);
+  shared_memory_.RangeWrittenElsewhere(start, length);
+}
+
+void TextureCache::MarkExportedRange(uint32_t start, uint32_t length) {
+  if (scaled_resolve_pages_ && length != 0) scaled_resolve_pages_->Forget({start, length});
   shared_memory_.RangeWrittenByGpu(start, length);
 }
 
 bool TextureCache::RangeHasScaledResolve(uint32_t start, uint32_t length) const {
   if (!scaled_resolve_pages_ || start >= kMemorySize || length == 0) return false;
-  return scaled_resolve_pages_->IsAnyMarked({start, std::min(length, kMemorySize - start)});
+  return scaled_resolve_pages_->HasResolve({start, std::min(length, kMemorySize - start)});
 }
 
-bool TextureCache::RangeIsAllScaledResolve(uint32_t start, uint32_t length) const {
+bool TextureCache::RangeIsAllScaled(uint32_t start, uint32_t length,
+                                    uint32_t pixel_size_log2) const {
   if (!scaled_resolve_pages_ || start >= kMemorySize || length == 0) return false;
-  return length <= kMemorySize - start && scaled_resolve_pages_->AreAllMarked({start, length});
+  return length <= kMemorySize - start &&
+         scaled_resolve_pages_->IsHeld({start, length}, pixel_size_log2);
 }
 
 }  // namespace orvane::graphics

@@ -232,7 +232,7 @@ TEST_F(TextureCacheTest, AWriteReloadsOnlyWhatItTouches) {
   EXPECT_THAT(LoadsOfNextDraw(), IsEmpty());
   memory_.Fill(kBase, 1, 1);
   EXPECT_THAT(LoadsOfNextDraw(), ElementsAre("base"));
-  cache_->MarkResolvedRange(kMips, 16);
+  cache_->MarkResolvedRange(kMips, 16, 2);
   EXPECT_THAT(LoadsOfNextDraw(), ElementsAre("mips"));
   EXPECT_THAT(LoadsOfNextDraw(), IsEmpty());
 }
@@ -267,7 +267,7 @@ TEST_F(TextureCacheTest, FailedLoadsAreTriedAgainAndHinderNoOthers) {
 TEST_F(TextureCacheTest, ATextureThatIsTooLargeLosesItsScaleAndThenItsBaseLevel) {
   UseScale(2);
   cache_->max_size = 128;
-  cache_->MarkResolvedRange(kBase, 1);
+  cache_->MarkResolvedRange(kBase, 1, 2);
   EXPECT_TRUE(Draw({.width = 64}).is_resolution_scaled());
   EXPECT_FALSE(Draw({.width = 65}).is_resolution_scaled());
   EXPECT_FALSE(Draw({.width = 64, .tiled = false}).is_resolution_scaled());
@@ -323,28 +323,39 @@ TEST_F(TextureCacheTest, AScaleRaisesBothLimits) {
   EXPECT_EQ(cache_->host_memory_usage(), (384 + 3 * 24) * kMiB);
 }
 
-TEST_F(TextureCacheTest, ScaledPagesFollowResolvesAndWritesOfTheCpu) {
+TEST_F(TextureCacheTest, ScaledPagesFollowResolvesExportsAndWritesOfTheCpu) {
   UseScale(2);
   constexpr uint32_t kPages = 5000, kFirst = SharedMemory::kBufferSize - kPages * 4096;
-  std::vector<bool> model(kPages);
+  constexpr uint32_t kNone = 5;
+  std::vector<uint32_t> model(kPages, kNone);  // The size of the pixels.
   std::mt19937 random(1);
   for (int step = 0; step < 5000; ++step) {
     const uint32_t start = random() % (kPages * 4096);
     const uint32_t length = 1 + random() % (step % 5 ? 200000 : 9 * kMiB);
     const auto first = model.begin() + start / 4096;
     const auto end = model.begin() + std::min((start + length - 1) / 4096 + 1, kPages);
-    switch (random() % 4) {
+    const uint32_t size_log2 = random() % kNone;
+    switch (random() % 8) {
       case 0:
-        cache_->MarkResolvedRange(0xA0000000 + kFirst + start, length);
-        std::fill(first, end, true);
-        break;
       case 1:
+        cache_->MarkResolvedRange(0xA0000000 + kFirst + start, length, size_log2);
+        std::fill(first, end, size_log2);
+        break;
+      case 2:
         shared_memory_.MemoryInvalidationCallback(kFirst + start, length, true);
-        std::fill(first, end, false);
+        std::fill(first, end, kNone);
+        break;
+      case 3:
+        cache_->MarkExportedRange(kFirst + start, (end - first) * 4096 - start % 4096);
+        std::fill(first, end, kNone);
         break;
       default:
         ASSERT_EQ(cache_->RangeHasScaledResolve(kFirst + start, length),
-                  std::find(first, end, true) != end)
+                  std::any_of(first, end, [](uint32_t size) { return size != kNone; }))
+            << "step " << step;
+        ASSERT_EQ(cache_->RangeIsAllScaled(kFirst + start, (end - first) * 4096 - start % 4096,
+                                           size_log2),
+                  std::all_of(first, end, [&](uint32_t size) { return size == size_log2; }))
             << "step " << step;
     }
   }
@@ -353,7 +364,7 @@ TEST_F(TextureCacheTest, ScaledPagesFollowResolvesAndWritesOfTheCpu) {
 TEST_F(TextureCacheTest, WithoutThePreMaskAWriteUnmarksTheOtherGroupsOfItsBlock) {
   UseScale(2);
   cvar::SetFlagByName("pre_mask_resolve_l2_block", "false");
-  cache_->MarkResolvedRange(kBase, 16 * kMiB);
+  cache_->MarkResolvedRange(kBase, 16 * kMiB, 2);
   shared_memory_.MemoryInvalidationCallback(kBase + 4096, 1, true);
   EXPECT_TRUE(cache_->RangeHasScaledResolve(kBase, 1));
   EXPECT_FALSE(cache_->RangeHasScaledResolve(kBase + 4096, 1));

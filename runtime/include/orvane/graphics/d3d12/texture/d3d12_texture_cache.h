@@ -29,7 +29,7 @@ namespace orvane::graphics::d3d12 {
 
 class D3D12CommandServices;
 class D3D12SharedMemory;
-class ScaledResolveFiller;
+class ScaledCopies;
 class ScaledResolveMemory;
 class TextureDescriptors;
 class TextureLoader;
@@ -130,8 +130,8 @@ class D3D12TextureCache final : public TextureCache {
 
   bool EnsureScaledResolveMemoryCommitted(uint32_t start, uint32_t length,
                                           uint32_t alignment_log2 = 0) override;
-  // Before the range is read, or partly resolved to: where no resolve has been, it gets the guest's
-  // own data, with each pixel or block repeated. Changes the current range.
+  // Before the range is read, or partly resolved to: where it does not hold pixels of that size
+  // yet, it gets what shared memory has, with each pixel repeated. Changes the current range.
   bool FillUnresolvedPages(uint32_t start, uint32_t length, uint32_t pixel_size_log2);
   // Makes the range the current one. False when no single window holds it.
   bool SelectScaledResolveWindow(uint32_t start, uint32_t length, uint32_t alignment_log2 = 0);
@@ -184,7 +184,7 @@ class D3D12TextureCache final : public TextureCache {
   D3D12CommandServices& command_processor_;
   const bool unaligned_block_textures_;
   std::unique_ptr<ScaledResolveMemory> scaled_memory_;
-  std::unique_ptr<ScaledResolveFiller> scaled_filler_;
+  std::unique_ptr<ScaledCopies> scaled_copies_;
   std::unique_ptr<TextureLoader> loader_;
   std::unique_ptr<TextureDescriptors> descriptors_;
   std::array<BindingViews, xenos::kTextureFetchConstantCount> binding_views_;

@@ -84,10 +84,12 @@ class TextureCache {
   // Makes the memory exist that holds the range at the higher resolution.
   virtual bool EnsureScaledResolveMemoryCommitted(uint32_t start, uint32_t length,
                                                   uint32_t alignment_log2 = 0);
-  // After every resolve, scaled or not. It tells the shared memory too.
-  void MarkResolvedRange(uint32_t start, uint32_t length);
+  // After every resolve, scaled or not, and every export. They tell the shared memory too.
+  void MarkResolvedRange(uint32_t start, uint32_t length, uint32_t pixel_size_log2);
+  void MarkExportedRange(uint32_t start, uint32_t length);
   bool RangeHasScaledResolve(uint32_t start, uint32_t length) const;
-  bool RangeIsAllScaledResolve(uint32_t start, uint32_t length) const;
+  // Whether all of it is there at the higher resolution, in pixels of that size.
+  bool RangeIsAllScaled(uint32_t start, uint32_t length, uint32_t pixel_size_log2) const;
 
   size_t texture_count() const { return textures_.size(); }
   uint64_t host_memory_usage() const { return host_memory_usage_; }
@@ -104,7 +106,7 @@ class TextureCache {
   virtual uint32_t GetMaxHostTextureWidthHeight(TextureDimension dimension) const = 0;
   virtual uint32_t GetMaxHostTextureDepthOrArraySize(TextureDimension dimension) const = 0;
   virtual std::unique_ptr<Texture> CreateTexture(TextureKey key) = 0;
-  // The guest's data is resident by now.
+  // The guest's data is resident by now, unless the texture is scaled.
   virtual bool LoadTextureData(Texture& texture, bool load_base, bool load_mips) = 0;
   virtual void OnTextureBindingsChanged(uint32_t /*changed_mask*/) {}
 
@@ -117,7 +119,7 @@ class TextureCache {
 
   const RegisterFile& register_file() const { return register_file_; }
   // Null without a scale.
-  const ScaledResolvePages* scaled_resolve_pages() const { return scaled_resolve_pages_.get(); }
+  ScaledResolvePages* scaled_resolve_pages() const { return scaled_resolve_pages_.get(); }
 
  private:
   struct TextureLoadRequest;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <orvane/graphics/registers/xenos.h>
+#include <orvane/platform/bits.h>
 
 #include <array>
 #include <bit>
@@ -38,6 +39,8 @@ struct TextureKey {
   uint32_t base_address() const { return uint32_t{base_page} << kPageSizeLog2; }
   uint32_t mip_address() const { return uint32_t{mip_page} << kPageSizeLog2; }
   const xenos::FormatInfo& format_info() const { return xenos::GetFormatInfo(format); }
+  // In bytes, where blocks have one texel.
+  uint32_t texel_size_log2() const { return tzcnt(format_info().bits_per_pixel / 8); }
 
   texture_util::GuestTextureLayout GetGuestLayout() const;
 

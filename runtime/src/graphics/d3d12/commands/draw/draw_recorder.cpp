@@ -79,9 +79,12 @@ bool DrawRecorder::Record(DrawShaders loaded) {
   // Before that, its root signature and the shaders' bindings are not final either.
   if (!pipeline->state.load(std::memory_order_acquire)) return true;
 
-  if (!UpdateBindings(draw, *pipeline) || !vertex_buffers_.Request(*draw.shaders.vertex) ||
+  // Requests may dispatch, which changes the pipeline, so the bindings come after them.
+  if (!vertex_buffers_.Request(*draw.shaders.vertex) ||
+      (draw.shaders.pixel && !vertex_buffers_.Request(*draw.shaders.pixel)) ||
       (draw.exports_memory && !RequestMemexportRanges(draw.shaders)) ||
-      !fixed_function_.SetTopology(draw.host) || !RecordDrawCall(draw)) {
+      !UpdateBindings(draw, *pipeline) || !fixed_function_.SetTopology(draw.host) ||
+      !RecordDrawCall(draw)) {
     return false;
   }
   if (draw.exports_memory) ReportExportedMemory();
@@ -247,11 +250,10 @@ ID3D12Resource* DrawRecorder::CopyIndicesToScratch(uint32_t address, uint32_t si
 }
 
 void DrawRecorder::ReportExportedMemory() {
-  D3D12SharedMemory& shared_memory = *caches_.shared_memory;
-  shared_memory.MarkUAVWritesCommitNeeded();
-  if (memexport_ranges_.empty()) shared_memory.RangeWrittenByGpu(0, SharedMemory::kBufferSize);
+  caches_.shared_memory->MarkUAVWritesCommitNeeded();
+  if (memexport_ranges_.empty()) caches_.textures->MarkExportedRange(0, SharedMemory::kBufferSize);
   for (const auto [address_dwords, size] : memexport_ranges_)
-    shared_memory.RangeWrittenByGpu(address_dwords * 4, size);
+    caches_.textures->MarkExportedRange(address_dwords * 4, size);
 }
 
 }  // namespace orvane::graphics::d3d12

@@ -226,6 +226,25 @@ TEST_P(Draws, TexturesOfBothStagesMeetTheirConstants) {
   EXPECT_EQ(Finish(scene), Paint([](int x, int) { return x < 32 ? 0x55227744 : 0x00003388; }));
 }
 
+TEST_P(Draws, PixelShadersReadVertexBuffersToo) {
+  using namespace ucode;
+  constexpr uint32_t kSlot = 7;
+  // Alone in its page, which no other request brings along.
+  const cmd::VertexBuffer colors = {gpu.arena().Allocate(4096, 4096), 2 * sizeof(cmd::Float4)};
+  scene
+      .LoadShader(ShaderType::kPixel,
+                  Program({Exec({VertexFetch(R(0), R(0, "x"), kSlot)}),
+                           Alloc(AllocKind::kInterpolators), ExecEnd({Move(Color(0), R(0))})}))
+      .Set(colors, kSlot)
+      .DrawVertices(Box({0, 0, 32, 64}, {0}), kBoxes)
+      .DrawVertices(Box({32, 0, 64, 64}, {1}), kBoxes);
+  for (const auto& values : {std::array{kRedValue, kGreenValue}, {kGreenValue, kRedValue}}) {
+    gpu.arena().Write(colors.address, std::as_bytes(std::span(values)), colors.endian);
+    const auto color = [&](size_t i) { return values[i] == kRedValue ? kRed : kGreen; };
+    EXPECT_EQ(Finish(scene), Paint([&](int x, int) { return color(x / 32); }));
+  }
+}
+
 TEST_P(Draws, BothStagesMaySampleEverySlotInSeveralWays) {
   using namespace ucode;
   // Each slot adds one bit, in three parts per stage that have samplers of their own. The last

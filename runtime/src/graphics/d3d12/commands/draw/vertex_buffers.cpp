@@ -32,8 +32,8 @@ VertexBuffers::VertexBuffers(const RegisterFile& registers, SharedMemory& shared
     : registers_(registers),
       shared_memory_(shared_memory),
       watch_(shared_memory.RegisterGlobalWatch(
-          [](const SharedMemory::Lock&, void* self, uint32_t, uint32_t, bool invalidated_by_gpu) {
-            if (!invalidated_by_gpu) static_cast<VertexBuffers*>(self)->is_memory_written_ = true;
+          [](const SharedMemory::Lock&, void* self, uint32_t, uint32_t, bool) {
+            static_cast<VertexBuffers*>(self)->is_memory_written_ = true;
           },
           this)) {}
 
@@ -41,9 +41,9 @@ VertexBuffers::~VertexBuffers() {
   shared_memory_.UnregisterGlobalWatch(watch_);
 }
 
-bool VertexBuffers::Request(const Shader& vertex_shader) {
+bool VertexBuffers::Request(const Shader& shader) {
   if (is_memory_written_ && is_memory_written_.exchange(false)) InvalidateVertexBufferCache();
-  const auto& used = vertex_shader.usage().constant_usage.vertex_fetch_bitmap;
+  const auto& used = shader.usage().constant_usage.vertex_fetch_bitmap;
   for (uint32_t word = 0; word < used.size(); ++word) {
     while (const uint32_t missing = used[word] & ~in_sync_[word]) {
       if (!RequestSlot(word * 32 + tzcnt(missing))) return false;

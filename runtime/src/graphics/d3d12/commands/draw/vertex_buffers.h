@@ -1,6 +1,6 @@
 // Has the vertex buffers of a draw brought into the shared memory. One that has been is taken to be
-// there until its fetch constant is written, the guest's CPU writes memory that the GPU has seen,
-// or the frame ends. For the "GPU Commands" thread.
+// there until its fetch constant is written, the guest writes memory that the GPU has seen, by its
+// CPU or a resolve, or the frame ends. For the "GPU Commands" thread.
 #pragma once
 
 #include <orvane/graphics/pipeline/shader/shader.h>
@@ -23,8 +23,8 @@ class VertexBuffers {
     for (uint32_t slot = first; slot <= last; ++slot) in_sync_[slot / 32] &= ~(1u << slot % 32);
   }
 
-  // Logs why it failed.
-  bool Request(const Shader& vertex_shader);
+  // Those that the shader reads; pixel shaders may too. Logs why it failed.
+  bool Request(const Shader& shader);
 
  private:
   bool RequestSlot(uint32_t slot);

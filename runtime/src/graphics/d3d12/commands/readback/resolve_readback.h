@@ -7,16 +7,19 @@
 #include <orvane/graphics/util/resolve_info.h>
 
 #include "graphics/d3d12/commands/readback/readback_cache.h"
-#include "graphics/d3d12/services/compute_pass.h"
 
 namespace orvane::graphics::d3d12 {
 
-struct Caches;
+class D3D12SharedMemory;
 
 class ResolveReadback {
  public:
-  // Without its pipeline, which is logged, scaled resolves are not read back.
-  ResolveReadback(D3D12CommandServices& services, Caches& caches, memory::Memory& memory);
+  ResolveReadback(D3D12CommandServices& services, D3D12SharedMemory& shared_memory,
+                  memory::Memory& memory)
+      : services_(services),
+        shared_memory_(shared_memory),
+        memory_(memory),
+        resolve_readback_cache_(services) {}
 
   void BeginFrame() { resolve_readback_cache_.TrimReadbackCache(); }
 
@@ -28,19 +31,12 @@ class ResolveReadback {
 
  private:
   bool CreateBuffer(ReadbackBuffer& buffer, uint32_t length);
-  bool RecordCopy(const draw_util::ResolveInfo& resolve, ID3D12Resource* destination);
-  bool RecordDownscale(const draw_util::ResolveInfo& resolve);
-  bool RequestDownscaleBuffer(uint32_t length);
+  bool RecordCopy(uint32_t start, uint32_t length, ID3D12Resource* destination);
 
   D3D12CommandServices& services_;
-  Caches& caches_;
+  D3D12SharedMemory& shared_memory_;
   memory::Memory& memory_;
   ReadbackCache resolve_readback_cache_;
-
-  ComputePass downscale_pass_;
-  ComPtr<ID3D12PipelineState> downscale_pipeline_;
-  ComPtr<ID3D12Resource> resolve_downscale_buffer_;  // Rests in the unordered-access state.
-  uint64_t resolve_downscale_buffer_size_ = 0;
 };
 
 }  // namespace orvane::graphics::d3d12

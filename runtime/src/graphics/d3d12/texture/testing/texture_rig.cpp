@@ -53,19 +53,19 @@ TextureModel TextureRig::Store(TextureKey key) {
                             .scale_x = key.scaled ? options.scale_x : 1,
                             .scale_y = key.scaled ? options.scale_y : 1},
                            random);
-  Store(key.base_address(), model.base(), key.scaled);
-  Store(key.mip_address(), model.mips(), key.scaled);
+  Store(key, key.base_address(), model.base());
+  Store(key, key.mip_address(), model.mips());
   return model;
 }
 
-void TextureRig::Store(uint32_t address, const Bytes& bytes, bool scaled) {
+void TextureRig::Store(TextureKey key, uint32_t address, const Bytes& bytes) {
   if (bytes.empty()) return;
-  if (!scaled) return memory.Write(address, bytes);
+  if (!key.scaled) return memory.Write(address, bytes);
   const auto length = static_cast<uint32_t>(bytes.size()) / (options.scale_x * options.scale_y);
   ASSERT_TRUE(cache->EnsureScaledResolveMemoryCommitted(address, length));
   ASSERT_TRUE(cache->SelectScaledResolveWindow(address, length));
   WriteScaledRange(bytes);
-  cache->MarkResolvedRange(address, length);
+  cache->MarkResolvedRange(address, length, key.texel_size_log2());
 }
 
 void TextureRig::WriteScaledRange(const Bytes& bytes) {

@@ -56,7 +56,7 @@ class TextureRig {
   std::unique_ptr<D3D12TextureCache> cache;
 
  private:
-  void Store(uint32_t address, const Bytes& bytes, bool scaled);
+  void Store(TextureKey key, uint32_t address, const Bytes& bytes);
   // One that takes copies after the next barriers.
   void Upload(const Bytes& bytes, ID3D12Resource* buffer, uint64_t offset);
 };
