@@ -60,7 +60,17 @@ TEST(Program, StartsWhateverItFindsAndSaysWhatIsWrong) {
            },
        .log = AllOf(all_is_well, HasSubstr("unknown cvar 'mnk_mod'"),
                     HasSubstr("Flag 'log_max_files': value 500 exceeds max (100)"),
+                    Not(HasSubstr("unknown cvar 'log_max_files'")),
                     HasSubstr("keybind_a does nothing: no key is called 'space'"))},
+      // What the launcher writes at a higher scale, and a key that the player has bound.
+      {.line = __LINE__,
+       .prepare =
+           [](const ProgramCopy& folder) {
+             WriteText(folder / "veyra.toml",
+                       "present_effect = \"cas\"\npresent_cas_additional_sharpness = 0.3\n"
+                       "bind_settings = \"F6\"");
+           },
+       .log = AllOf(all_is_well, Not(HasSubstr("present_")), Not(HasSubstr("bind_")))},
       {.line = __LINE__,
        .prepare =
            [](const ProgramCopy& folder) {

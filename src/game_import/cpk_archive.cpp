@@ -3,6 +3,9 @@
 #include <orvane/core/endian.h>
 
 #include <algorithm>
+#include <array>
+#include <map>
+#include <ranges>
 
 #include "game_import/cpk_path.h"
 #include "game_import/crilayla.h"
@@ -51,33 +54,43 @@ std::optional<std::vector<uint8_t>> ReadCpkChunk(std::istream& archive, std::str
   return table;
 }
 
-// Its offset is still the table's.
-std::optional<CpkEntry> EntryOf(const UtfRow& row) {
+// Its offset is still the table's. Without a path when it has none that is safe.
+CpkEntry EntryOf(const UtfRow& row) {
   const uint64_t stored_size = GetUtfUnsigned(row, "FileSize").value_or(0);
-  if (stored_size == 0) return std::nullopt;
-  std::optional<std::u16string> path = MakeEntryPath(GetUtfString(row, "DirName").value_or(""),
-                                                     GetUtfString(row, "FileName").value_or(""));
-  if (!path) return std::nullopt;
-  return CpkEntry{.path = std::move(*path),
-                  .offset = GetUtfUnsigned(row, "FileOffset").value_or(0),
-                  .stored_size = stored_size,
-                  .extracted_size = GetUtfUnsigned(row, "ExtractSize").value_or(stored_size)};
+  return {.path = MakeEntryPath(GetUtfString(row, "DirName").value_or(""),
+                                GetUtfString(row, "FileName").value_or(""))
+                      .value_or(u""),
+          .offset = GetUtfUnsigned(row, "FileOffset").value_or(0),
+          .stored_size = stored_size,
+          .extracted_size = GetUtfUnsigned(row, "ExtractSize").value_or(stored_size)};
 }
 
-// Turns the table's offsets into the archive's. Returns what is wrong with them, or an empty text.
-std::u16string PlaceEntries(std::vector<CpkEntry>& entries, const Layout& layout) {
-  std::vector<std::pair<uint64_t, uint64_t>> spans;  // where each begins and ends
-  for (const CpkEntry& entry : entries) {
-    const uint64_t end = entry.offset + entry.stored_size;
-    spans.emplace_back(entry.offset, end < entry.offset ? UINT64_MAX : end);
-  }
-  std::ranges::sort(spans);
-  const auto overlap = [](const auto& a, const auto& b) { return b.first < a.second; };
+using Span = std::pair<uint64_t, uint64_t>;  // where it begins and ends
+
+Span SpanOf(const CpkEntry& entry) {
+  const uint64_t end = entry.offset + entry.stored_size;
+  return {entry.offset, end < entry.offset ? UINT64_MAX : end};
+}
+
+uint64_t MeasureFile(std::istream& archive, const CpkEntry& entry) {
+  std::array<uint8_t, kCrilaylaHeaderSize> start{};
+  ReadCpkBytes(archive, entry.offset, start.data(), std::min(start.size(), entry.stored_size));
+  return ReadCrilaylaSize(start).value_or(entry.stored_size);
+}
+
+// Turns the table's offsets into the archive's. The content begins with the first of all rows, also
+// of those that are left out. Returns what is wrong with the offsets, or an empty text.
+std::u16string PlaceEntries(std::istream& archive, const Layout& layout, uint64_t first,
+                            std::vector<CpkEntry>& entries) {
+  std::map<Span, uint32_t> file_counts;  // equal files may share their bytes
+  for (const CpkEntry& entry : entries) ++file_counts[SpanOf(entry)];
+  const auto spans = std::views::keys(file_counts);
+  const auto overlap = [](const Span& a, const Span& b) { return b.first < a.second; };
   if (std::ranges::adjacent_find(spans, overlap) != spans.end())
     return u"Files in the CPK archive overlap";
 
-  // Archives differ in what their offsets count from, but the first file begins the content.
-  const uint64_t first = spans.front().first, size = spans.back().second - first;
+  // Archives differ in what their offsets count from.
+  const uint64_t size = spans.back().second - first;
   const bool begins_content = first == 0 || first == layout.content_offset ||
                               layout.toc_offset + first == layout.content_offset;
   const std::optional<uint64_t> place =
@@ -86,7 +99,14 @@ std::u16string PlaceEntries(std::vector<CpkEntry>& entries, const Layout& layout
                                             layout.archive_size, size);
   if (!place || *place > layout.archive_size || size > layout.archive_size - *place)
     return u"The CPK archive is cut off";
-  for (CpkEntry& entry : entries) entry.offset += *place - first;
+  for (CpkEntry& entry : entries) {
+    const bool is_shared = file_counts.at(SpanOf(entry)) > 1;
+    entry.offset += *place - first;
+    // The table's word is not enough where a small archive could fill the disk.
+    if (is_shared) {
+      entry.extracted_size = std::max(entry.extracted_size, MeasureFile(archive, entry));
+    }
+  }
   return {};
 }
 
@@ -99,16 +119,15 @@ CpkListing ReadToc(std::istream& archive, const Layout& layout) {
   const std::optional<UtfTable> toc = DecodeUtfTable(std::move(*chunk));
   if (!toc) return {.error = u"The CPK TOC metadata could not be decoded"};
   std::vector<CpkEntry> entries;
-  // Files that add up to more than the archive cannot all lie in it, however many more there are.
-  uint64_t stored_size = 0;
-  for (uint32_t row = 0; row < toc->row_count() && stored_size <= layout.archive_size; ++row) {
-    std::optional<CpkEntry> entry = EntryOf({*toc, row});
-    if (!entry) continue;
-    stored_size += std::min(entry->stored_size, layout.archive_size + 1);
-    entries.push_back(std::move(*entry));
+  uint64_t first_offset = UINT64_MAX;
+  for (uint32_t row = 0; row < toc->row_count(); ++row) {
+    CpkEntry entry = EntryOf({*toc, row});
+    if (entry.stored_size == 0) continue;
+    first_offset = std::min(first_offset, entry.offset);
+    if (!entry.path.empty()) entries.push_back(std::move(entry));
   }
   if (entries.empty()) return {.error = u"The CPK did not contain extractable named files"};
-  std::u16string error = PlaceEntries(entries, layout);
+  std::u16string error = PlaceEntries(archive, layout, first_offset, entries);
   if (!error.empty()) return {.error = std::move(error)};
   return {.entries = std::move(entries)};
 }

@@ -15,15 +15,16 @@ struct CpkEntry {
   std::u16string path;  // safe and relative, with backslashes
   uint64_t offset = 0;
   uint64_t stored_size = 0;
-  uint64_t extracted_size = 0;  // as the table claims
+  // As the table claims. At least what it really is for files that share their bytes.
+  uint64_t extracted_size = 0;
 };
 
 struct CpkListing {
   std::vector<CpkEntry> entries;
   std::u16string error;  // why there are none
 };
-// Leaves out rows without a name or without bytes, or with an unsafe path. Files that overlap or do
-// not all lie inside are an error.
+// Leaves out rows without a name or without bytes, or with an unsafe path. Files that overlap in
+// part or do not all lie inside are an error.
 CpkListing ListCpkEntries(std::istream& archive);
 
 struct CpkContent {

@@ -32,8 +32,9 @@ std::u16string WriteEntry(const fs::path& output_folder, const std::u16string& e
 // What lies in the folder already counts as free, since its files are replaced.
 bool HasRoomFor(uint64_t size, const fs::path& folder) {
   std::error_code ignored;
-  const uint64_t free = fs::space(folder, ignored).available;
-  return size <= free || size - free <= ListSource(folder).total_size;
+  const fs::space_info disk = fs::space(folder, ignored);
+  if (disk.capacity == 0) return true;  // some network disks tell nothing
+  return size <= disk.available || size - disk.available <= ListSource(folder).total_size;
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
 #include "game_import/cpk_extraction.h"
 
 #include <gtest/gtest.h>
+#include <sys/statvfs.h>
 
+#include <optional>
 #include <random>
 #include <sstream>
 
@@ -11,12 +13,28 @@
 #include "testing/hardships.h"
 #include "testing/long_tests.h"
 
+namespace {
+
+// What every disk says of its size and its free space, as long as there is one.
+std::optional<uint64_t> told_space;
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] int statvfs(const char* path,
+                                                      struct statvfs* space) noexcept {
+  const int result = statvfs64(path, reinterpret_cast<struct statvfs64*>(space));
+  if (told_space)
+    space->f_blocks = space->f_bfree = space->f_bavail = *told_space / space->f_frsize;
+  return result;
+}
+
 namespace veyra {
 namespace {
 
 namespace fs = std::filesystem;
 using namespace orvane::cpk_builder;
 using namespace orvane::testing;
+using namespace std::literals;
 
 // Noise, and repeats from near and far.
 Bytes RandomContent(std::mt19937& random, size_t largest) {
@@ -103,8 +121,10 @@ TEST_F(CpkExtraction, AnArchiveThatIsCutOffIsRefusedWhole) {
 }
 
 // So that a small archive does not fill the disk.
-TEST_F(CpkExtraction, FilesHaveBytesOfTheirOwnAndRoomOnTheDisk) {
+TEST_F(CpkExtraction, FilesDoNotOverlapAndHaveRoomOnTheDisk) {
+  Bytes content(100, 'x');
   const auto extract = [&](const Value& offset, uint64_t size, uint64_t extracted_size) {
+    fs::remove_all(output_);
     return Extract(TextOf(BuildCpk(
                        {"",
                         2,
@@ -112,18 +132,36 @@ TEST_F(CpkExtraction, FilesHaveBytesOfTheirOwnAndRoomOnTheDisk) {
                          {"FileOffset", Type::kU64, Storage::kPerRow, {uint64_t{0}, offset}},
                          {"FileSize", Type::kU64, Storage::kConstant, {size}},
                          {"ExtractSize", Type::kU64, Storage::kConstant, {extracted_size}}}},
-                       Bytes(100))))
+                       content)))
         .error;
   };
+  const std::u16string no_room = u"Not enough free space to extract the CPK archive";
   EXPECT_EQ(extract(uint64_t{50}, 50, 50), u"");
-  fs::remove_all(output_);
+  EXPECT_EQ(extract(uint64_t{0}, 100, 100), u"") << "equal files are stored once";
+  EXPECT_EQ(ReadTree(output_), (FileTree{{"a", TextOf(content)}, {"b", TextOf(content)}}));
   EXPECT_EQ(extract(uint64_t{49}, 50, 50), u"Files in the CPK archive overlap");
-  EXPECT_EQ(extract(uint64_t{0}, 100, 100), u"Files in the CPK archive overlap");
-  EXPECT_EQ(extract(uint64_t{50}, 50, 1ull << 60),
-            u"Not enough free space to extract the CPK archive");
-  EXPECT_EQ(extract(uint64_t{50}, 50, 1ull << 63),
-            u"Not enough free space to extract the CPK archive");
+
+  told_space = 0;
+  EXPECT_EQ(extract(uint64_t{50}, 50, 50), u"") << "some disks tell nothing";
+  told_space = 3ull << 30;
+  EXPECT_EQ(extract(uint64_t{50}, 50, 1ull << 60), no_room);
+  EXPECT_EQ(extract(uint64_t{50}, 50, 1ull << 63), no_room);
+  std::ranges::copy("CRILAYLA\0\xFF\xFF\x7F"sv, content.begin());  // 2 GiB
+  EXPECT_EQ(extract(uint64_t{0}, 100, 1), no_room) << "whatever the table says";
+  told_space.reset();
   EXPECT_EQ(ReadTree(around_.path()), FileTree());
+}
+
+// The first file tells what offsets count from, wanted or not.
+TEST_F(CpkExtraction, FilesAfterOneThatIsLeftOutKeepTheirContent) {
+  for (const OffsetBase base : {OffsetBase::kContent, OffsetBase::kToc, OffsetBase::kStart}) {
+    const Archive archive{
+        .files = {{"..", "a", Bytes(100, 'a')}, {"", "b", {'b'}}, {"..", "c", Bytes(8192, 'c')}},
+        .offset_base = base};
+    EXPECT_TRUE(Extract(TextOf(BuildCpk(archive))).ok);
+    EXPECT_EQ(ReadTree(output_), (FileTree{{"b", "b"}}));
+    fs::remove_all(output_);
+  }
 }
 
 TEST_F(CpkExtraction, NothingAppearsOutsideAndNoLinkIsFollowed) {

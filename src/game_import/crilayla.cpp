@@ -15,6 +15,7 @@ struct Header {
   uint32_t coded_size;
   uint32_t stream_size;
 };
+static_assert(sizeof(Header) == kCrilaylaHeaderSize);
 
 constexpr size_t kPlainSize = 256;
 constexpr uint32_t kLargestCodedSize = 0x7FFFFF00;
@@ -90,6 +91,12 @@ bool Decode(BackwardBits bits, std::span<uint8_t> output) {
 }
 
 }  // namespace
+
+std::optional<uint64_t> ReadCrilaylaSize(std::span<const uint8_t> stored) {
+  const std::optional<Header> header = orvane::ByteReader(stored).Read<Header>(0);
+  if (!header || header->magic != kMagic) return std::nullopt;
+  return uint64_t{kPlainSize} + header->coded_size;
+}
 
 bool HasCrilaylaMagic(std::span<const uint8_t> stored) {
   return orvane::ByteReader(stored).Read<std::array<char, 8>>(0) == kMagic;

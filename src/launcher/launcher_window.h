@@ -32,7 +32,7 @@ enum class LauncherPage : uint8_t { Main, Friends, Settings, Mods, Options, Abou
 inline constexpr std::u16string_view kNoGameStatus = u"IMPORT THE ORIGINAL GAME FROM OPTIONS FIRST";
 inline constexpr std::u16string_view kSettingsNotSavedStatus = u"SETTINGS COULD NOT BE SAVED";
 inline constexpr std::u16string_view kSettingsNotUsedStatus =
-    u"VEYRA.TOML IS NOT USED, AND KEPT AS VEYRA.TOML.UNREADABLE";
+    u"VEYRA.TOML IS NOT USED, AND KEPT BESIDE A NEW ONE";
 
 struct LauncherWindow {
   // Reads the settings and the friends, whose list it makes at the first start.

@@ -33,8 +33,8 @@ Bytes ImageBeforeDeltas(const XexFile& old_file, size_t new_size, const PatchOpt
   Bytes image = old_file.image;
   image.resize(std::max(image.size(), new_size));
   if (options.move_size) {
-    std::memmove(&image.at(options.move_to), &image.at(options.move_from), options.move_size);
-    const uint32_t end = options.move_to + options.move_size;
+    std::memmove(&image.at(options.move_to), &image.at(options.move_from), *options.move_size);
+    const uint32_t end = options.move_to + *options.move_size;
     if (end < old_file.image.size()) {
       std::fill(image.begin() + end, image.begin() + static_cast<ptrdiff_t>(old_file.image.size()),
                 0);
@@ -62,7 +62,7 @@ Bytes Descriptor(const XexFile& old_file, const XexFile& new_file, const PatchOp
   descriptor.Big<uint32_t>(0).Big<uint32_t>(std::min(old_size, new_size)).Big<uint32_t>(0);
   const auto image_size = static_cast<uint32_t>(old_file.image.size());
   descriptor.Big<uint32_t>(options.move_from);
-  descriptor.Big<uint32_t>(options.move_size ? options.move_size : image_size);
+  descriptor.Big<uint32_t>(options.move_size.value_or(image_size));
   descriptor.Big<uint32_t>(options.move_to);
   return descriptor.Append(delta).Take();
 }

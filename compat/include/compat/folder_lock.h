@@ -13,8 +13,9 @@ class FolderLock {
   static constexpr std::chrono::seconds kPatience{30};
 
   // Waits for its turn, though not for ever: a program that was stopped keeps its locks, and a game
-  // that hangs is worse than one that goes on unlocked. A folder that does not exist, or whose file
-  // system has no locks, is not locked either.
+  // that hangs is worse than one that goes on unlocked. After that it waits only briefly, until the
+  // folder has been free again. A folder that does not exist, or whose file system has no locks, is
+  // not locked either.
   explicit FolderLock(const std::filesystem::path& folder,
                       std::chrono::milliseconds patience = kPatience);
   ~FolderLock();

@@ -46,7 +46,7 @@ bool OrvaneApp::SetupEnvironment() {
 
   std::error_code unreachable;
   const bool has_config = std::filesystem::exists(config_path_, unreachable) || unreachable;
-  const bool is_config_valid = has_config && cvar::LoadConfig(config_path_);
+  const bool is_config_valid = cvar::LoadConfig(config_path_);
   SetupLogging();
   OnLoggingReady();
 

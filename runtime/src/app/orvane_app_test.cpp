@@ -44,6 +44,7 @@ void translated_sample::CalledBySample(PPCContext&, uint8_t*) {
 namespace orvane {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
@@ -563,6 +564,19 @@ TEST_F(OrvaneAppTest, KeepsSettingsOverRestarts) {
   EXPECT_EQ(run_and_save([] { cvar::SetFlagByName("log_noisy", "true"); }), "false");
   EXPECT_EQ(run_and_save([] { cvar::ResetFlag("log_noisy"); }), "true");
   EXPECT_EQ(run_and_save([] {}), "false");
+}
+
+TEST_F(OrvaneAppTest, KeepsTheFirstSettingsOfAnotherCopy) {
+  EXPECT_EQ(Run({.on_post_setup =
+                     [&](TestApp& app) {
+                       WriteText(app.config_path(), "log_max_files = 7\n");
+                       cvar::SetFlagByName("log_noisy", "true");
+                       EXPECT_TRUE(cvar::SaveConfig(app.config_path()));
+                     },
+                 .on_play = CloseWindow}),
+            0);
+  EXPECT_THAT(testing::ReadText(folder_ / "test.toml"),
+              AllOf(HasSubstr("log_max_files = 7"), HasSubstr("log_noisy = true")));
 }
 
 TEST_F(OrvaneAppTest, KeysOfTheDesktopReachTheBindings) {

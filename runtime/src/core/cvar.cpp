@@ -87,12 +87,16 @@ bool SetForThisRun(const FlagEntry& variable, std::string_view text) {
 }
 
 void ApplySourcesToLate(const FlagEntry& variable) {
-  const Registry& all = registry();
+  Registry& all = registry();
   if (!all.unknown_arguments.empty()) ApplyArguments(all.unknown_arguments, {&variable, 1});
   if (all.reads_environment) ApplyEnvironmentTo(variable);
+  std::optional<std::string> in_file;
   if (const auto found = all.unknown_keys.find(variable.name); found != all.unknown_keys.end()) {
-    SetFlagByName(found->first, found->second);
+    in_file = found->second;
+    SetFlagByName(variable.name, *in_file);
   }
+  const bool has_loaded_file = !all.known_values.empty();
+  if (has_loaded_file) all.known_values[variable.name] = {in_file, variable.get()};
 }
 
 Registration RegisterFlag(FlagEntry entry) {

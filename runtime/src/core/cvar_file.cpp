@@ -37,24 +37,37 @@ void ForEachValue(const toml::table& table, const std::string& prefix, Function 
   }
 }
 
-// Keys that belong in the file though no variable has their name: the levels of log categories, and
+// Values that belong in the file though no variable takes them: the levels of log categories, and
 // what the launcher says to presenters that sharpen.
-bool IsForOthers(std::string_view full_key) {
-  return full_key.starts_with("log_levels_") || full_key == "present_cas_additional_sharpness";
+bool IsForOthers(std::string_view full_key, std::string_view text) {
+  return full_key.starts_with("log_levels_") || full_key == "present_cas_additional_sharpness" ||
+         (full_key == "present_effect" && text == "cas");
+}
+
+// Variables that register only once there is a window: the keys of its overlays.
+bool ComesLate(std::string_view full_key) {
+  return full_key.starts_with("bind_");
 }
 
 void Apply(const std::string& full_key, const toml::node& value) {
   const std::optional<std::string> text = ToText(value);
   if (!text) {
     log::Warn(log::core_category(), "Config: unsupported type for key '{}'", full_key);
-  } else if (SetFlagByName(full_key, *text)) {
-    log::Debug(log::core_category(), "Config: {} = {}", full_key, *text);
-  } else if (!IsForOthers(full_key)) {
-    log::Warn(log::core_category(), "Config: unknown cvar '{}'", full_key);
-    Registry& all = registry();
-    std::lock_guard guard(all.lock);
-    if (!all.Find(full_key)) all.unknown_keys.insert_or_assign(full_key, *text);
+    return;
   }
+  if (IsForOthers(full_key, *text)) return;
+  if (SetFlagByName(full_key, *text)) {
+    log::Debug(log::core_category(), "Config: {} = {}", full_key, *text);
+    return;
+  }
+  Registry& all = registry();
+  std::lock_guard guard(all.lock);
+  if (all.Find(full_key)) {
+    log::Warn(log::core_category(), "Config: {} cannot be '{}'", full_key, *text);
+    return;
+  }
+  all.unknown_keys.insert_or_assign(full_key, *text);
+  if (!ComesLate(full_key)) log::Warn(log::core_category(), "Config: unknown cvar '{}'", full_key);
 }
 
 std::string Quoted(std::string_view text) {
@@ -223,6 +236,11 @@ std::string ReportConfigError(const std::filesystem::path& path) {
 
 bool LoadConfig(const std::filesystem::path& path) {
   const TomlDocument document = ReadTomlFile(path);
+  ForEachValue(document.table, "", Apply);
+  {
+    std::lock_guard guard(registry().lock);
+    RememberValues(ValuesOf(document.table), {});  // also that there were none
+  }
   if (document.state == TomlDocument::State::kMissing) {
     log::Debug(log::core_category(), "Config file not found: {}", path.string());
     return false;
@@ -232,11 +250,6 @@ bool LoadConfig(const std::filesystem::path& path) {
                document.error);
     PrintProblem(path, document);
     return false;
-  }
-  ForEachValue(document.table, "", Apply);
-  {
-    std::lock_guard guard(registry().lock);
-    RememberValues(ValuesOf(document.table), {});
   }
   log::Info(log::core_category(), "Loaded config from {}", path.string());
   return true;

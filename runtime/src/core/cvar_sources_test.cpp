@@ -368,6 +368,28 @@ TEST_F(CvarSources, SavingKeepsWhatOthersHaveChangedInTheFile) {
             toml::parse("source_number = 9\nsource_text = 'ours'\nsource_fraction = 40.0"));
 }
 
+TEST_F(CvarSources, TwoCopiesThatStartWithoutAUsableFileLoseNoSetting) {
+  for (const char* const at_start : {"", "broken = = 1"}) {
+    SCOPED_TRACE(at_start);
+    const TempFolder folder;
+    const auto file = folder / "veyra.toml";
+    if (*at_start) WriteText(file, at_start);
+    LoadConfig(file);
+    std::string key = "F3";
+    const FlagRegistrar late({.name = "source_key",
+                              .type = FlagType::String,
+                              .parse = [&](std::string_view text) { return key = text, true; },
+                              .get = [&] { return key; },
+                              .default_value = key});
+    WriteText(file, "source_number = 8\nsource_key = 'F5'");  // the other's first save
+    SetFlagByName("source_fraction", "30");
+    ASSERT_TRUE(SaveConfig(file));
+    EXPECT_EQ(toml::parse(ReadText(file)),
+              toml::parse("source_number = 8\nsource_key = 'F5'\nsource_fraction = 30.0"));
+    ResetToInitialState();
+  }
+}
+
 TEST_F(CvarSources, SavingKeepsAFileThatDoesNotParse) {
   const TempFolder folder;
   SetFlagByName("source_number", "8");

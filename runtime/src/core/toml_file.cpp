@@ -1,10 +1,13 @@
+#include <fmt/format.h>
 #include <orvane/core/file_replacement.h>
 #include <orvane/core/toml_file.h>
 
 #include <algorithm>
+#include <functional>
 #include <sstream>
 #include <string>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 namespace orvane {
@@ -70,7 +73,7 @@ void MarkOverlookedKeys(toml::node& node, std::string_view mark) {
     if (key.str().find_first_of("'\t\n") != std::string_view::npos) overlooked.emplace_back(key);
   }
   for (const std::string& key : overlooked) {
-    table->insert(key + std::string(mark), *table->get(key));
+    table->insert(key + std::string(mark), std::move(*table->get(key)));
     table->erase(key);
   }
 }
@@ -111,15 +114,21 @@ std::optional<std::string> ToText(const toml::node& value) {
 
 std::string FormatToml(const toml::table& table) {
   // The library writes the key "it's" without its quotes. It quotes whatever holds a blank, so such
-  // keys get more blanks than there are anywhere in a row, and lose them again.
-  std::string text = Print(table);
-  std::string mark = " ";
-  while (text.find(mark) != text.npos) mark += ' ';
+  // keys get a mark that has one and is nowhere else, and lose it again.
+  const std::string text = Print(table);
+  std::string mark;
+  do {
+    mark = fmt::format(" {:x}", std::hash<std::string>()(text + mark));
+  } while (text.find(mark) != text.npos);
   toml::table marked = table;
   MarkOverlookedKeys(marked, mark);
-  text = Print(marked);
-  for (size_t at; (at = text.find(mark)) != text.npos;) text.erase(at, mark.size());
-  return text;
+  const std::string marked_text = Print(marked);
+  std::string result;
+  size_t at = 0;
+  for (size_t end; (end = marked_text.find(mark, at)) != mark.npos; at = end + mark.size()) {
+    result.append(marked_text, at, end - at);
+  }
+  return result.append(marked_text, at);
 }
 
 std::string SaveTomlFile(const std::filesystem::path& path, const toml::table& table,

@@ -12,6 +12,7 @@ namespace {
 using testing::ReadText;
 using testing::TempFolder;
 using testing::WriteText;
+using namespace std::literals;
 using State = TomlDocument::State;
 
 std::string Repeat(std::string_view text, int count) {
@@ -57,11 +58,14 @@ TEST(TomlFile, ReadsBackEveryTextThatItSaved) {
 }
 
 TEST(TomlFile, ReadsBackEveryKeyThatItSaved) {
-  for (const char* text : {
-           R"("it's" = 1)",
-           R"("a\nb" = "  x    y  ")",
-           R"("a'  " = { "b\tc" = [ { "d'" = "'  '" } ] })",
-           "[a.\"b's\".c]\nx = 1\n[[\"o'k\"]]\ny = 1\n[[\"o'k\"]]\n",
+  std::string many = "x = '" + Repeat(" ", 30'000) + "'\n";
+  for (int i = 0; i < 30'000; ++i) many += '"' + std::to_string(i) + "'\" = 1\n";
+  for (const std::string& text : {
+           many,  // if they cost as much as they are long each, this takes the whole day
+           R"("it's" = 1)"s,
+           R"("a\nb" = "  x    y  ")"s,
+           R"("a'  " = { "b\tc" = [ { "d'" = "'  '" } ] })"s,
+           "[a.\"b's\".c]\nx = 1\n[[\"o'k\"]]\ny = 1\n[[\"o'k\"]]\n"s,
        }) {
     const TomlDocument document = ParseToml(text);
     ASSERT_EQ(document.state, State::kRead) << text;

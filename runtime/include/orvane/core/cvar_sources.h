@@ -19,7 +19,8 @@ std::vector<std::string> Init(int argc, char** argv);
 void ApplyEnvironment();
 
 // Applies a TOML file. A key in a table is joined to the table's name: [log] level is log_level.
-// False when there is no such file or it is not valid; then nothing is applied.
+// False when there is no such file or it is not valid; then nothing is applied. Call it all the
+// same: SaveConfig keeps what others have put there since.
 bool LoadConfig(const std::filesystem::path& path);
 
 // Tells people on the error stream when LoadConfig would not take the file, and returns what is

@@ -32,7 +32,6 @@ int CheckHeaderMove(const XexPatchDescriptor::Move& move, uint64_t old_size, uin
 
 // Moves a part of the old image and clears what followed it.
 bool MoveImage(const XexPatchDescriptor::Move& move, uint32_t old_size, std::span<uint8_t> image) {
-  if (move.size == 0) return true;  // all of it stays
   const ByteReader reader(image);
   if (!reader.Holds(move.source, move.size) || !reader.Holds(move.target, move.size)) return false;
   if (move.source != 0) {

@@ -42,10 +42,16 @@ TEST_F(XexPatchTest, MakesTheNewVersion) {
   smaller.sections[2].size = 0;
   Image moved = NewVersion();
   moved.sections[1].data.insert(moved.sections[1].data.begin(), 0x40, 0x60);
+  Image full = SampleImage();
+  full.sections[2].size = 0x10000;
+  full.sections[2].data.assign(0x10000, 0xA5);
+  Image emptied = full;
+  emptied.sections[2].data.clear();
   const struct {
     int line;
     Image new_version;
     PatchOptions options;
+    Image old_version = SampleImage();
   } cases[] = {
       {__LINE__, SampleImage(), {}},
       {__LINE__, NewVersion(), {}},
@@ -54,10 +60,11 @@ TEST_F(XexPatchTest, MakesTheNewVersion) {
       {__LINE__, smaller, {}},
       {__LINE__, moved, {.move_from = 0x1000, .move_size = 0x2000, .move_to = 0x1040}},
       {__LINE__, moved, {.move_from = 0x1040, .move_size = 0x1000, .move_to = 0x1000}},
+      {__LINE__, emptied, {.move_size = 0}, full},
   };
   for (const auto& c : cases) {
     for (auto compression : {Compression::kNone, Compression::kLzx}) {
-      const XexFile old_file = BuildXex(SampleImage(), {.compression = compression});
+      const XexFile old_file = BuildXex(c.old_version, {.compression = compression});
       const XexFile new_file = BuildXex(c.new_version);
       XexModule module(&dispatcher_);
       ASSERT_TRUE(module.Load("sample", "sample.xex", old_file.bytes));
@@ -118,7 +125,7 @@ TEST_F(XexPatchTest, TellsWhatIsWrong) {
       {__LINE__, kDeltaPatchDescriptor, 48, 0xFFFFFFFF, kXexPatchHeaderTargetOutside},
       {__LINE__, kDeltaPatchDescriptor, 64, 0xFFFFFFF0, kXexPatchDamaged},
       {__LINE__, kDeltaPatchDescriptor, 68, 0x7001, kXexPatchDamaged},
-      {__LINE__, kDeltaPatchDescriptor, 68, 0, 0},  // nothing moves
+      {__LINE__, kDeltaPatchDescriptor, 68, 0, 0},  // nothing stays
       {__LINE__, kFileFormatInfo, 4, 0x00010003, kXexPatchEncrypted},
       {__LINE__, kFileFormatInfo, 12, 23, kXexPatchWrongDigest},
       {__LINE__, kFileFormatInfo, 12, 0x7FFFFFFF, kXexPatchWrongDigest},

@@ -27,14 +27,14 @@ class SettingFolder {
 
   std::optional<std::string> Read(uint32_t id) const { return ReadFile(NameOf(id)); }
 
-  SettingValues ReadUnfinished() const {
+  SettingValues ReadUnfinished(const std::set<uint32_t>& ids) const {
     const std::string bytes = ReadFile(kUnfinishedName).value_or("");
     const ByteReader reader(bytes.data(), bytes.size());
     SettingValues values;
     for (size_t at = 0; const auto header = reader.Read<SettingHeader>(at);) {
       at += sizeof *header;
       if (header->size > bytes.size() - at) break;
-      values[header->id] = bytes.substr(at, header->size);
+      if (ids.contains(header->id)) values[header->id] = bytes.substr(at, header->size);
       at += header->size;
     }
     return values;
@@ -83,7 +83,7 @@ class SettingFolder {
 
 SettingValues LoadSettings(const ContentManager& content, const std::set<uint32_t>& ids) {
   const SettingFolder folder(content, content.ResolveProfileSettingsPath());
-  SettingValues values = folder.ReadUnfinished();
+  SettingValues values = folder.ReadUnfinished(ids);
   if (!values.empty()) folder.Finish(values);
   for (const uint32_t id : ids) {
     if (values.contains(id)) continue;
@@ -92,7 +92,8 @@ SettingValues LoadSettings(const ContentManager& content, const std::set<uint32_
   return values;
 }
 
-bool SaveSettings(const ContentManager& content, const SettingValues& new_values) {
+bool SaveSettings(const ContentManager& content, const std::set<uint32_t>& ids,
+                  const SettingValues& new_values) {
   const std::filesystem::path path = content.ResolveProfileSettingsPath();
   std::error_code no_folder;
   std::filesystem::create_directories(path, no_folder);
@@ -102,7 +103,7 @@ bool SaveSettings(const ContentManager& content, const SettingValues& new_values
     return false;
   }
   const SettingFolder folder(content, path);
-  SettingValues values = folder.ReadUnfinished();
+  SettingValues values = folder.ReadUnfinished(ids);
   const bool is_one_file = values.empty() && new_values.size() == 1;
   for (const auto& [id, value] : new_values) values[id] = value;
   if (is_one_file) return folder.Finish(values);

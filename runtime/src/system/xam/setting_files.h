@@ -19,9 +19,13 @@ class ContentManager;
 
 using SettingValues = std::map<uint32_t, std::string>;
 
+// The ids are all those that the profile knows. Whatever else an unfinished save names is dropped:
+// it may have come with a folder that somebody else has made.
+
 // Those that have files.
 SettingValues LoadSettings(const ContentManager& content, const std::set<uint32_t>& ids);
 // False when nothing was saved, which the log explains.
-bool SaveSettings(const ContentManager& content, const SettingValues& values);
+bool SaveSettings(const ContentManager& content, const std::set<uint32_t>& ids,
+                  const SettingValues& values);
 
 }  // namespace orvane::system::xam

@@ -59,6 +59,15 @@ void AppendBytes(std::span<const std::byte> bytes, X_USER_DATA& record,
   extra.stream.Write(bytes.data(), bytes.size());
 }
 
+template <typename Slots>
+std::set<uint32_t> TitleSettingsIn(const Slots& settings_by_id) {
+  std::set<uint32_t> ids;
+  for (const auto& [id, slot] : settings_by_id) {
+    if (UserProfile::Setting::IsTitleSpecific(id)) ids.insert(id);
+  }
+  return ids;
+}
+
 }  // namespace
 
 void UserProfile::UnicodeSetting::Append(X_USER_DATA& record, ExtraData& extra) const {
@@ -106,7 +115,8 @@ bool UserProfile::AddSettings(std::vector<std::unique_ptr<Setting>> settings) {
     const std::vector<uint8_t> bytes = slot.setting->Serialize();
     values[slot.setting->id].assign(bytes.begin(), bytes.end());
   }
-  return values.empty() || SaveSettings(*kernel_state_->content_manager(), values);
+  return values.empty() ||
+         SaveSettings(*kernel_state_->content_manager(), TitleSettingsIn(settings_by_id_), values);
 }
 
 bool UserProfile::AddSetting(std::unique_ptr<Setting> setting) {
@@ -129,16 +139,12 @@ std::shared_ptr<const UserProfile::Setting> UserProfile::GetSetting(uint32_t id)
 // All at once, since another copy of the program may save the next ones at any time.
 void UserProfile::LoadTitleSettings() {
   const uint32_t title_id = kernel_state_->title_id();
-  std::set<uint32_t> ids;
-  for (const auto& [id, slot] : settings_by_id_) {
-    if (Setting::IsTitleSpecific(id) && slot.loaded_title != title_id) ids.insert(id);
-  }
-  const SettingValues values = LoadSettings(*kernel_state_->content_manager(), ids);
-  for (const uint32_t id : ids) {
-    const auto value = values.find(id);
-    if (value == values.end()) continue;
+  const SettingValues values =
+      LoadSettings(*kernel_state_->content_manager(), TitleSettingsIn(settings_by_id_));
+  for (const auto& [id, value] : values) {
     Slot& slot = settings_by_id_.at(id);
-    if (auto loaded = slot.setting->Deserialize({value->second.begin(), value->second.end()})) {
+    if (slot.loaded_title == title_id) continue;
+    if (auto loaded = slot.setting->Deserialize({value.begin(), value.end()})) {
       slot.setting = std::move(loaded);
     }
     slot.loaded_title = title_id;

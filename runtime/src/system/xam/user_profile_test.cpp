@@ -2,6 +2,9 @@
 #include <orvane/core/cvar.h>
 #include <orvane/system/xam/user_profile.h>
 
+#include <set>
+#include <string>
+
 #include "testing/running_title.h"
 
 namespace orvane::system::xam {
@@ -9,6 +12,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 using ::testing::ElementsAre;
+using namespace std::literals;
 
 constexpr uint32_t kTitleSetting = 0x63E83FFF;
 
@@ -112,6 +116,28 @@ TEST_F(UserProfileTest, SavesNothingThroughALinkThatCameWithTheFolder) {
   EXPECT_FALSE(
       profile.AddSetting(std::make_unique<UserProfile::BinarySetting>(kTitleSetting, Bytes{1})));
   EXPECT_EQ(testing::ReadText(elsewhere), "untouched");
+}
+
+// Or a small file that came with the folder would write as many as it names.
+TEST_F(UserProfileTest, FinishesOnlySettingsThatItKnows) {
+  testing::RunningTitle title;
+  const std::filesystem::path folder = title.user_data() / "4F560001/profile/User";
+  create_directories(folder);
+  const std::string unfinished = "\x63\xE8\x3F\xFF\0\0\0\x01!\x63\xE8\x3F\0\0\0\0\x01?"s;
+  UserProfile& profile = *title.state().user_profile();
+  const auto file_names = [&] {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+      names.insert(entry.path().filename());
+    }
+    return names;
+  };
+  testing::WriteText(folder / "unfinished", unfinished);
+  EXPECT_THAT(ValueOf(profile), ElementsAre('!'));
+  EXPECT_THAT(file_names(), ElementsAre("63E83FFF"));
+  testing::WriteText(folder / "unfinished", unfinished);
+  Write(profile, {'w'});
+  EXPECT_THAT(file_names(), ElementsAre("63E83FFF"));
 }
 
 TEST_F(UserProfileTest, KeepsTheTitlesSettingsUnderAnotherName) {
