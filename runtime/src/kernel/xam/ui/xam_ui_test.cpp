@@ -268,6 +268,33 @@ TEST_F(XamDialogs, TheKeyboardTypesTheTextAlsoWhenAKeyOnTheScreenHasTheFocus) {
   EXPECT_EQ(buffer.WideText(), u"aB C");
 }
 
+TEST_F(XamDialogs, TheSpaceThatPressesOkIsNoPartOfTheText) {
+  const GuestBlock text(u"a"), buffer;
+  auto result = AskForText(text, buffer, 10);
+  AwaitDialogs(1);
+  Press(VK_TAB);
+  Send(WM_KEYDOWN, VK_SPACE);
+  Send(WM_CHAR, VK_SPACE);
+  Send(WM_KEYUP, VK_SPACE);
+  Settle();
+  EXPECT_EQ(result.get(), 0u);
+  EXPECT_EQ(buffer.WideText(), u"a");
+}
+
+TEST_F(XamDialogs, EachKeyOnTheScreenShowsItsSign) {
+  const FunctionDialog log(&drawer_, [] { ImGui::LogToClipboard(); });
+  const GuestBlock buffer;
+  auto result = AskForText(0, buffer, 10);
+  AwaitDialogs(1);
+  ClickKey(4, 0);  // Shift
+  const std::string shown = ImGui::GetClipboardText();
+  for (const char sign : std::string_view("!@#$%&*()?")) {
+    EXPECT_THAT(shown, HasSubstr(std::string(1, sign)));
+  }
+  Press(kEnter);
+  EXPECT_EQ(result.get(), 0u);
+}
+
 TEST_F(XamDialogs, KeysAndPadsAnswerABoxWhoseActiveButtonIsMarked) {
   constexpr int kSouth = SDL_GAMEPAD_BUTTON_SOUTH, kEast = SDL_GAMEPAD_BUTTON_EAST;
   constexpr int kPadLeft = SDL_GAMEPAD_BUTTON_DPAD_LEFT;
