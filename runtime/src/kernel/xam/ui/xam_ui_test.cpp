@@ -147,6 +147,34 @@ TEST_F(XamDialogs, TheGameHearsGoUpWhatItHasHeardGoDown) {
   EXPECT_EQ(get_keystroke(), kNone);
 }
 
+TEST_F(XamDialogs, MotorsRestUntilTheGameHasAllItsAnswers) {
+  uint32_t motors = 0;
+  const VirtualPad pad([&](uint16_t left, uint16_t right) { motors = left << 16 | right; });
+  const auto run_motors = [](uint32_t speeds) {
+    EXPECT_EQ(Call(__imp__XamInputSetState, 0, 0, GuestBlock{speeds}), 0u);
+  };
+  run_motors(0x1234FFFF);
+  EXPECT_EQ(motors, 0x1234FFFFu);
+  auto first = ShowBox(u"Yes"), second = ShowBox(u"Yes");
+  AwaitDialogs(2);
+  EXPECT_EQ(motors, 0u);
+  Press(kEnter);
+  AwaitDialogs(1);
+  run_motors(0x00010002);
+  EXPECT_EQ(motors, 0u);
+  Press(kEnter);
+  for (auto* const box : {&first, &second}) EXPECT_THAT(box->get(), ElementsAre(0, 2));
+  window_->app_context().ExecutePendingFunctionsFromUIThread(/*is_final=*/false);
+  EXPECT_EQ(motors, 0x00010002u);
+
+  auto unanswered = ShowBox(u"Yes");
+  AwaitDialogs(1);
+  drawer_.DeleteDialogs();
+  unanswered.get();
+  window_->app_context().QuitFromUIThread();
+  EXPECT_EQ(motors, 0u);
+}
+
 TEST_F(XamDialogs, AchievementsThatComeTogetherAreShownOneAfterTheOther) {
   const auto toasts_in_a_frame = [&] {
     Frame();
