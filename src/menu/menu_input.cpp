@@ -70,12 +70,12 @@ void MenuInput::FilterInputState(uint32_t user_index, X_INPUT_STATE& state) {
 
 bool MenuInput::TakesKeystroke(const X_INPUT_KEYSTROKE& keystroke) {
   Pad& pad = pads_[std::min<uint32_t>(keystroke.user_index, kUserCount)];
-  const uint16_t button = ButtonOf(keystroke.virtual_key);
-  const bool is_taken = open_ || (pad.taken_buttons & button) != 0;
-  // When a release comes, the game's last poll has often let go of the button already.
-  if (keystroke.flags & X_INPUT_KEYSTROKE_KEYUP)
-    return (pad.taken_keys.fetch_and(~button) & button) != 0 || is_taken;
-  is_taken ? pad.taken_keys |= button : pad.taken_keys &= ~button;
+  const uint64_t key = uint64_t{1} << ((keystroke.virtual_key - X_VK_PAD_A) & 63);
+  // Whoever has heard a press hears its release.
+  if (keystroke.flags & X_INPUT_KEYSTROKE_KEYUP) return (pad.taken_keys.fetch_and(~key) & key) != 0;
+  const bool is_taken = open_ || (pad.taken_buttons & ButtonOf(keystroke.virtual_key)) != 0;
+  if (keystroke.flags & X_INPUT_KEYSTROKE_REPEAT) return is_taken || (pad.taken_keys & key) != 0;
+  is_taken ? pad.taken_keys |= key : pad.taken_keys &= ~key;
   return is_taken;
 }
 

@@ -55,7 +55,7 @@ class MenuInput {
   struct Pad {
     std::atomic<uint16_t> previous_buttons = 0;
     std::atomic<uint16_t> taken_buttons = 0;  // hidden until they are let go
-    std::atomic<uint16_t> taken_keys = 0;     // the buttons whose presses were hidden keystrokes
+    std::atomic<uint64_t> taken_keys = 0;     // whose presses were hidden, counted from A
   };
 
   const std::function<void()> request_open_;

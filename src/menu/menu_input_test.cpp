@@ -106,6 +106,31 @@ TEST(MenuInput, TheGameNeverSeesWhatWasPressedForTheMenu) {
   EXPECT_TRUE(reaches_game(kKeyB, kUp));
 }
 
+TEST(MenuInput, TheGameHearsGoUpWhatItHasHeardGoDown) {
+  constexpr uint16_t kStart = 0x5814, kBackButton = 0x5815, kLeftTrigger = 0x5806;
+  constexpr uint16_t kDown = 1, kUp = 2, kRepeat = 5;
+  MenuInput input({});
+  const auto reaches_game = [&](uint16_t key, uint16_t flags) {
+    return !input.TakesKeystroke({.virtual_key = key, .flags = flags});
+  };
+  for (const uint16_t key : {kStart, kBackButton, kLeftTrigger}) {
+    EXPECT_TRUE(reaches_game(key, kDown));
+  }
+  X_INPUT_STATE state = {0, {0x30}};
+  input.FilterInputState(0, state);
+  EXPECT_FALSE(reaches_game(kBackButton, kRepeat));
+  EXPECT_TRUE(reaches_game(kBackButton, kUp));
+  input.Open();
+  EXPECT_TRUE(reaches_game(kStart, kUp));
+  EXPECT_TRUE(reaches_game(kLeftTrigger, kUp));
+
+  EXPECT_FALSE(reaches_game(kLeftTrigger, kDown));
+  input.Close();
+  EXPECT_FALSE(reaches_game(kLeftTrigger, kRepeat));
+  EXPECT_FALSE(reaches_game(kLeftTrigger, kUp));
+  EXPECT_TRUE(reaches_game(kLeftTrigger, kDown));
+}
+
 TEST(MenuInput, APressIsOneCommandWhileAnotherPadIsPolled) {
   MenuInput input({});
   input.Open();

@@ -35,7 +35,6 @@ constexpr float kRightMargin = 24;
 }  // namespace
 
 void ApplyMenuStyle(ImGuiStyle& style) {
-  style.WindowPadding = {0, 0};
   style.WindowRounding = 10;
   style.ChildRounding = 7;
   style.FrameRounding = 5;

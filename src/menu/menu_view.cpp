@@ -87,6 +87,7 @@ void MenuView::DrawMenuWindow(const ImGuiIO& io, const GuestFrameStats& stats) {
       ImGuiCond_Always);
   ImGui::SetNextWindowBgAlpha(open_fade_ * 0.995f);
   ImGui::PushStyleVar(ImGuiStyleVar_Alpha, std::max(open_fade_, 0.05f));
+  ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {0, 0});
   ImGui::Begin("##VeyraLauncher", nullptr,
                kBareWindow | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoFocusOnAppearing);
   ImGui::SetWindowFontScale(GetBoolFlag("veyra_menu_large_text") ? 1.1f : 1);
@@ -113,7 +114,7 @@ void MenuView::DrawMenuWindow(const ImGuiIO& io, const GuestFrameStats& stats) {
   DrawStatusBar();
   if (state_.dropdown_value()) DrawDropdown();
   ImGui::End();
-  ImGui::PopStyleVar();
+  ImGui::PopStyleVar(2);
 }
 
 void MenuView::DrawHeader(const GuestFrameStats& stats) const {

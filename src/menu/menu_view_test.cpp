@@ -56,6 +56,15 @@ TEST_F(MenuViewTest, ShowsTheGamesRateRoundedOnceThereIsAFrame) {
   }
 }
 
+TEST_F(MenuViewTest, TheTextOfOtherWindowsKeepsOffTheirEdges) {
+  MenuInput input({});
+  const MenuState state(input, {.is_fullscreen = [] { return false; }});
+  MenuView view(state);
+  TextOf([&] { view.DrawMenuWindow(ImGui::GetIO(), {}); });
+  EXPECT_GE(ImGui::GetStyle().WindowPadding.x, 4);
+  EXPECT_GE(ImGui::GetStyle().WindowPadding.y, 4);
+}
+
 // Only the list of settings scrolls. Whatever else is longer than its window cannot be seen.
 TEST_F(MenuViewTest, EveryRowFitsTheWindow) {
   MenuInput input({});

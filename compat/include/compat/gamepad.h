@@ -36,6 +36,7 @@ class KeystrokeSource {
   Phase phase_ = Phase::kIdle;
   int repeated_key_ = 0;
   uint32_t stamp_ = 0;  // of the last press or repeat
+  uint32_t last_call_ = 0;
 };
 
 }  // namespace compat

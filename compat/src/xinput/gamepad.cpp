@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <iterator>
+#include <utility>
 
 namespace compat {
 namespace {
@@ -52,6 +53,7 @@ constexpr BYTE kTriggerThreshold = 32;
 constexpr int kStickThreshold = 19968;
 constexpr uint32_t kFirstRepeatMilliseconds = 400;
 constexpr uint32_t kNextRepeatMilliseconds = 100;
+constexpr uint32_t kPauseMilliseconds = 500;
 
 // One bit at most: up, down, right, left, up-left, up-right, down-right, down-left.
 uint64_t DirectionOf(SHORT x, SHORT y) {
@@ -127,15 +129,23 @@ std::optional<XINPUT_KEYSTROKE> KeystrokeSource::Next(const XINPUT_GAMEPAD& pad,
   const auto keystroke = [&](int key, WORD flags) {
     return XINPUT_KEYSTROKE{kVirtualKeys[key], 0, flags, static_cast<BYTE>(port), 0};
   };
+  const uint64_t keys = KeysOf(pad);
+  const bool is_held = phase_ != Phase::kIdle && (keys >> repeated_key_ & 1) != 0;
+  // After a pause the first look may still show the pad as it was before.
+  const bool has_paused =
+      milliseconds - std::exchange(last_call_, milliseconds) > kPauseMilliseconds;
+  if (is_held && has_paused) {
+    phase_ = Phase::kHeld;
+    stamp_ = milliseconds;
+  }
   const uint32_t delay =
       phase_ == Phase::kHeld ? kFirstRepeatMilliseconds : kNextRepeatMilliseconds;
-  if (phase_ != Phase::kIdle && milliseconds - stamp_ > delay) {
+  if (is_held && milliseconds - stamp_ > delay) {
     phase_ = Phase::kRepeating;
     stamp_ = milliseconds;
     return keystroke(repeated_key_, XINPUT_KEYSTROKE_KEYDOWN | XINPUT_KEYSTROKE_REPEAT);
   }
 
-  const uint64_t keys = KeysOf(pad);
   if (const uint64_t released = reported_keys_ & ~keys) {
     const int key = std::countr_zero(released);
     reported_keys_ ^= uint64_t{1} << key;

@@ -34,7 +34,15 @@ TEST(Keystrokes, FollowThePadAndTheClock) {
         {500, kAAndB, 0x5801, kRepeat},
         {500, kA, 0x5801, kUp},
         {5000, kA}}},
-      {__LINE__, {{0, kA, 0x5800, kDown}, {500, {}, 0x5800, kRepeat}, {500, {}, 0x5800, kUp}}},
+      // Nobody has asked for a while.
+      {__LINE__, {{0, kA, 0x5800, kDown}, {500, {}, 0x5800, kUp}, {5000, {}}}},
+      {__LINE__, {{0, kA, 0x5800, kDown}, {2000, kA}, {2016, {}, 0x5800, kUp}}},
+      {__LINE__, {{0, kA, 0x5800, kDown}, {2000, kA}, {2400, kA}, {2401, kA, 0x5800, kRepeat}}},
+      {__LINE__,
+       {{0, kAAndB, 0x5800, kDown},
+        {0, kAAndB, 0x5801, kDown},
+        {5000, kA, 0x5801, kUp},
+        {9000, {}, 0x5800, kUp}}},
       {__LINE__, {{0xFFFFFFF0, kA, 0x5800, kDown}, {0xFFFFFFF1, kA}, {400, kA, 0x5800, kRepeat}}},
       // Guide is not a key.
       {__LINE__, {{0, {0x0400}}, {0, {0x0600}, 0x5804, kDown}}},

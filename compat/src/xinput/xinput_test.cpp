@@ -4,7 +4,9 @@
 #include <signal.h>
 #include <xinput.h>
 
+#include <chrono>
 #include <optional>
+#include <thread>
 
 #include "testing/virtual_pad.h"
 
@@ -57,6 +59,19 @@ TEST(XInput, APadThatGoesLetsGoOfWhatItHeld) {
   EXPECT_EQ(keystroke.VirtualKey, 0x5812);
   EXPECT_EQ(keystroke.Flags, XINPUT_KEYSTROKE_KEYUP);
   EXPECT_EQ(XInputGetKeystroke(0, 0, &keystroke), 1167u);
+}
+
+TEST(XInput, ThePadThatComesNextRepeatsNothingOfTheLast) {
+  std::optional<VirtualPad> pad(std::in_place);
+  pad->Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  XINPUT_KEYSTROKE keystroke;
+  ASSERT_EQ(XInputGetKeystroke(0, 0, &keystroke), 0u);
+  pad.reset();
+  pad.emplace();
+  std::this_thread::sleep_for(std::chrono::milliseconds(450));  // a repetition would be due
+  ASSERT_EQ(XInputGetKeystroke(0, 0, &keystroke), 0u);
+  EXPECT_EQ(keystroke.Flags, XINPUT_KEYSTROKE_KEYUP);
+  EXPECT_EQ(XInputGetKeystroke(0, 0, &keystroke), 4306u);
 }
 
 TEST(XInput, OnlyTheOrdinalReportsGuide) {

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <optional>
 #include <string>
+#include <utility>
 
 ORVANE_CVAR(std::string, input_backend, "sdl", "Input", "Input backend: sdl, xinput")
     .allowed({"sdl", "xinput"});
@@ -108,6 +109,22 @@ X_RESULT InputSystem::GetCapabilities(uint32_t user_index, uint32_t flags,
 }
 
 X_RESULT InputSystem::SetState(uint32_t user_index, X_INPUT_VIBRATION* vibration) {
+  std::lock_guard lock(motor_mutex_);
+  if (vibration && user_index < kUserCount) wanted_vibrations_[user_index] = *vibration;
+  X_INPUT_VIBRATION still{};
+  return RunMotors(user_index, are_motors_resting_ ? &still : vibration);
+}
+
+void InputSystem::RestMotors(bool are_resting) {
+  std::lock_guard lock(motor_mutex_);
+  if (std::exchange(are_motors_resting_, are_resting) == are_resting) return;
+  for (uint32_t user = 0; user < kUserCount; ++user) {
+    X_INPUT_VIBRATION vibration = are_resting ? X_INPUT_VIBRATION{} : wanted_vibrations_[user];
+    RunMotors(user, &vibration);
+  }
+}
+
+X_RESULT InputSystem::RunMotors(uint32_t user_index, X_INPUT_VIBRATION* vibration) {
   return AskInOrder(
       drivers_, [&](InputDriver& driver) { return driver.SetState(user_index, vibration); },
       IsSuccess);

@@ -55,9 +55,10 @@ char16_t OnScreenKeys::Draw() {
   const std::u16string_view characters = kCharacters[has_accents_][is_shifted_];
   for (int i = 0; i < std::ssize(characters); ++i) {
     if (i % kKeysInARow != 0) ImGui::SameLine(0, kSpacing);
-    const std::string label = string::ToUtf8Lossy(characters.substr(i, 1));
+    // The blanks keep ImGui from taking the sign # for the start of what it hides.
+    const std::string label = ' ' + string::ToUtf8Lossy(characters.substr(i, 1)) + " ###key";
     ImGui::PushID(i);
-    if (DrawKey((label + "###key").c_str())) typed = characters[i];
+    if (DrawKey(label.c_str())) typed = characters[i];
     ImGui::PopID();
   }
   if (typed != kNone) is_shifted_ = has_accents_ = false;

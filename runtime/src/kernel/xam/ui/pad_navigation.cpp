@@ -1,9 +1,11 @@
 #include "kernel/xam/ui/pad_navigation.h"
 
+#include <compat/gamepad.h>
 #include <imgui.h>
-#include <xinput.h>
+#include <orvane/platform/clock.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <iterator>
 
 namespace orvane::kernel::xam {
@@ -32,26 +34,45 @@ constexpr bool IsDirection(ImGuiKey key) {
   return key >= ImGuiKey_GamepadDpadLeft;
 }
 
-// The key of each pad whose repetitions count, too.
-WORD heard_presses[XUSER_MAX_COUNT];
+struct Pad {
+  compat::KeystrokeSource keystrokes;
+  WORD heard_press = 0;  // its repetitions count, too
+};
+Pad pads[XUSER_MAX_COUNT];
+
+// At rest when there is none. XInput would give the keyboard then, which ImGui hears itself.
+XINPUT_GAMEPAD Read(DWORD port) {
+  XINPUT_CAPABILITIES unused;
+  XINPUT_STATE state{};
+  if (XInputGetCapabilities(port, 0, &unused) == ERROR_SUCCESS) XInputGetState(port, &state);
+  return state.Gamepad;
+}
+
+void Take(const XINPUT_KEYSTROKE& stroke, Pad& pad, bool heeds_presses, ImGuiIO& io) {
+  const bool is_down = stroke.Flags & XINPUT_KEYSTROKE_KEYDOWN;
+  if (!(stroke.Flags & XINPUT_KEYSTROKE_REPEAT)) {
+    pad.heard_press = is_down && heeds_presses ? stroke.VirtualKey : WORD{0};
+  }
+  const auto* const found = std::ranges::find(kKeys, stroke.VirtualKey,
+                                              [](const auto& entry) { return entry.virtual_key; });
+  if (found == std::end(kKeys)) return;
+  if (is_down && pad.heard_press == stroke.VirtualKey) io.AddKeyEvent(found->key, true);
+  // ImGui would repeat a direction that is held for two slow frames.
+  if (!is_down || IsDirection(found->key)) io.AddKeyEvent(found->key, false);
+}
 
 }  // namespace
 
 void TakePadNavigation(ImGuiIO& io, bool heeds_presses) {
   io.ConfigFlags |= kNavigation;
   io.BackendFlags |= ImGuiBackendFlags_HasGamepad;
-  for (XINPUT_KEYSTROKE stroke; XInputGetKeystroke(XUSER_INDEX_ANY, 0, &stroke) == ERROR_SUCCESS;) {
-    const bool is_down = stroke.Flags & XINPUT_KEYSTROKE_KEYDOWN;
-    WORD& heard = heard_presses[stroke.UserIndex];
-    if (!(stroke.Flags & XINPUT_KEYSTROKE_REPEAT)) {
-      heard = is_down && heeds_presses ? stroke.VirtualKey : WORD{0};
+  const auto now = static_cast<uint32_t>(Clock::QueryHostUptimeMillis());
+  for (DWORD port = 0; port < XUSER_MAX_COUNT; ++port) {
+    Pad& pad = pads[port];
+    const XINPUT_GAMEPAD state = Read(port);
+    while (const auto stroke = pad.keystrokes.Next(state, port, now)) {
+      Take(*stroke, pad, heeds_presses, io);
     }
-    const auto* const found = std::ranges::find(
-        kKeys, stroke.VirtualKey, [](const auto& entry) { return entry.virtual_key; });
-    if (found == std::end(kKeys)) continue;
-    if (is_down && heard == stroke.VirtualKey) io.AddKeyEvent(found->key, true);
-    // ImGui would repeat a direction that is held for two slow frames.
-    if (!is_down || IsDirection(found->key)) io.AddKeyEvent(found->key, false);
   }
 }
 

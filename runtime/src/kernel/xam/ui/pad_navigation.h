@@ -1,5 +1,6 @@
 // Lets every pad move about in the dialog that shows, and press its buttons. It asks XInput, since
-// the game's own drivers are silent then. For the UI thread, once a frame.
+// the game's own drivers are silent then, and takes none of the keystrokes that wait for the game.
+// For the UI thread, once a frame.
 #pragma once
 
 struct ImGuiIO;

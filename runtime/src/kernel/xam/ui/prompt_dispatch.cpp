@@ -17,11 +17,35 @@ namespace {
 // Games expect a screen to take its time in closing.
 constexpr uint32_t kClosingMicroseconds = 100'000;
 
-struct ShownDialog {
-  ShownDialog() { ++active_dialog_count; }
-  ~ShownDialog() { --active_dialog_count; }
+class ShownDialog {
+ public:
+  explicit ShownDialog(ui::WindowedAppContext& context) : context_(context) {
+    ++active_dialog_count;
+    UpdateInput();
+  }
+  ~ShownDialog() {
+    --active_dialog_count;
+    UpdateInput();
+  }
   ShownDialog(const ShownDialog&) = delete;
   ShownDialog& operator=(const ShownDialog&) = delete;
+
+ private:
+  // A game that waits for the answer polls no pads, and would let their motors run until then. One
+  // that has ended wants nothing more of them.
+  void UpdateInput() const {
+    context_.CallInUIThread([&context = context_] {
+      const Runtime* const runtime = Runtime::GetInstance();
+      if (!runtime || context.HasQuitFromUIThread()) return;
+      auto* const input = dynamic_cast<input::InputSystem*>(runtime->input_system());
+      if (!input) return;
+      const bool is_active = brXamIsUIActive();
+      if (is_active) input->ReleaseCursor();
+      input->RestMotors(is_active);
+    });
+  }
+
+  ui::WindowedAppContext& context_;
 };
 
 X_RESULT Dispatch(std::function<PromptResult()> prompt, void (*announce)(bool is_open),
@@ -58,11 +82,7 @@ std::shared_ptr<thread::Fence> Show(const std::function<XamDialog*(ui::ImGuiDraw
     ui::ImGuiDrawer* const drawer = runtime->imgui_drawer();
     if (!drawer) return;
     gone = create(drawer)->gone();
-    shown.emplace();
-    // Before the player sees the dialog, and although a game that waits for the answer polls no
-    // pads.
-    if (auto* const input = dynamic_cast<input::InputSystem*>(runtime->input_system()))
-      input->ReleaseCursor();
+    shown.emplace(*runtime->app_context());
   });
   return gone;
 }

@@ -215,8 +215,8 @@ bool KeyboardInputDialog::DrawContent(bool is_first_frame) {
   ImGui::SameLine();
   const bool is_cancelled = ImGui::Button("Cancel");
   ImGui::Spacing();
-  // Whatever has the focus, the keyboard types the text.
-  if (!is_field_active_ && !is_first_frame) {
+  // Whatever has the focus, the keyboard types the text. Only the key that presses OK doesn't.
+  if (!is_field_active_ && !is_first_frame && !is_accepted_) {
     for (const ImWchar unit : ImGui::GetIO().InputQueueCharacters) Type(unit);
     if (IsNewlyPressed(ImGuiKey_Enter)) is_accepted_ = true;
   }

@@ -2,6 +2,7 @@
 #include <orvane/core/cvar.h>
 #include <orvane/input/input_system.h>
 #include <orvane/input/mnk/mnk_input_driver.h>
+#include <orvane/input/xinput/xinput_input_driver.h>
 #include <orvane/kernel/kernel_setup.h>
 #include <orvane/system/runtime.h>
 #include <spdlog/sinks/basic_file_sink.h>
@@ -28,16 +29,19 @@ uint64_t Listen() {
   return listener;
 }
 
-std::unique_ptr<system::IInputSystem> MakeKeyboardAndMouse(bool) {
+// The pads are XInput's, as the dialogs' own are.
+std::unique_ptr<system::IInputSystem> MakeInputSystem(bool) {
   std::vector<std::unique_ptr<input::InputDriver>> drivers;
+  drivers.push_back(std::make_unique<input::xinput::XinputInputDriver>());
   drivers.push_back(std::make_unique<input::mnk::MnkInputDriver>());
+  for (const auto& driver : drivers) EXPECT_EQ(driver->Setup(), X_STATUS_SUCCESS);
   return std::make_unique<input::InputSystem>(std::move(drivers));
 }
 
 class XamDialogs : public DialogTest {
  protected:
   XamDialogs() {
-    EXPECT_EQ(runtime_.Setup({.input_factory = MakeKeyboardAndMouse,
+    EXPECT_EQ(runtime_.Setup({.input_factory = MakeInputSystem,
                               .kernel_setup = DefaultKernelSetup,
                               .tool_mode = true}),
               0u);
@@ -120,6 +124,55 @@ TEST_F(XamDialogs, ThePointerIsFreeWhileTheGameWaitsAndPollsNothing) {
   EXPECT_FALSE(is_pointer_held());
   Press(kEnter);
   EXPECT_THAT(box.get(), ElementsAre(0, 2));
+}
+
+TEST_F(XamDialogs, TheGameHearsGoUpWhatItHasHeardGoDown) {
+  constexpr int kSouth = SDL_GAMEPAD_BUTTON_SOUTH;
+  constexpr uint64_t kNone = 4306;
+  VirtualPad pad;
+  const GuestBlock keystroke;
+  const auto get_keystroke = [&] { return Call(__imp__XamInputGetKeystroke, 0, 0, keystroke); };
+  pad.Press(kSouth);
+  ASSERT_EQ(get_keystroke(), 0u);
+  EXPECT_THAT(keystroke.Words(2), ElementsAre(0x58000000, 0x00010000));
+  auto box = ShowBox(u"Yes");
+  AwaitDialogs(1);
+  for (const bool is_down : {false, true, false}) {
+    pad.Press(kSouth, is_down);
+    Settle();
+  }
+  EXPECT_THAT(box.get(), ElementsAre(0, 2));
+  ASSERT_EQ(get_keystroke(), 0u);
+  EXPECT_THAT(keystroke.Words(2), ElementsAre(0x58000000, 0x00020000));
+  EXPECT_EQ(get_keystroke(), kNone);
+}
+
+TEST_F(XamDialogs, MotorsRestUntilTheGameHasAllItsAnswers) {
+  uint32_t motors = 0;
+  const VirtualPad pad([&](uint16_t left, uint16_t right) { motors = left << 16 | right; });
+  const auto run_motors = [](uint32_t speeds) {
+    EXPECT_EQ(Call(__imp__XamInputSetState, 0, 0, GuestBlock{speeds}), 0u);
+  };
+  run_motors(0x1234FFFF);
+  EXPECT_EQ(motors, 0x1234FFFFu);
+  auto first = ShowBox(u"Yes"), second = ShowBox(u"Yes");
+  AwaitDialogs(2);
+  EXPECT_EQ(motors, 0u);
+  Press(kEnter);
+  AwaitDialogs(1);
+  run_motors(0x00010002);
+  EXPECT_EQ(motors, 0u);
+  Press(kEnter);
+  for (auto* const box : {&first, &second}) EXPECT_THAT(box->get(), ElementsAre(0, 2));
+  window_->app_context().ExecutePendingFunctionsFromUIThread(/*is_final=*/false);
+  EXPECT_EQ(motors, 0x00010002u);
+
+  auto unanswered = ShowBox(u"Yes");
+  AwaitDialogs(1);
+  drawer_.DeleteDialogs();
+  unanswered.get();
+  window_->app_context().QuitFromUIThread();
+  EXPECT_EQ(motors, 0u);
 }
 
 TEST_F(XamDialogs, AchievementsThatComeTogetherAreShownOneAfterTheOther) {
@@ -266,6 +319,33 @@ TEST_F(XamDialogs, TheKeyboardTypesTheTextAlsoWhenAKeyOnTheScreenHasTheFocus) {
   Press(kEnter);
   EXPECT_EQ(result.get(), 0u);
   EXPECT_EQ(buffer.WideText(), u"aB C");
+}
+
+TEST_F(XamDialogs, TheSpaceThatPressesOkIsNoPartOfTheText) {
+  const GuestBlock text(u"a"), buffer;
+  auto result = AskForText(text, buffer, 10);
+  AwaitDialogs(1);
+  Press(VK_TAB);
+  Send(WM_KEYDOWN, VK_SPACE);
+  Send(WM_CHAR, VK_SPACE);
+  Send(WM_KEYUP, VK_SPACE);
+  Settle();
+  EXPECT_EQ(result.get(), 0u);
+  EXPECT_EQ(buffer.WideText(), u"a");
+}
+
+TEST_F(XamDialogs, EachKeyOnTheScreenShowsItsSign) {
+  const FunctionDialog log(&drawer_, [] { ImGui::LogToClipboard(); });
+  const GuestBlock buffer;
+  auto result = AskForText(0, buffer, 10);
+  AwaitDialogs(1);
+  ClickKey(4, 0);  // Shift
+  const std::string shown = ImGui::GetClipboardText();
+  for (const char sign : std::string_view("!@#$%&*()?")) {
+    EXPECT_THAT(shown, HasSubstr(std::string(1, sign)));
+  }
+  Press(kEnter);
+  EXPECT_EQ(result.get(), 0u);
 }
 
 TEST_F(XamDialogs, KeysAndPadsAnswerABoxWhoseActiveButtonIsMarked) {
