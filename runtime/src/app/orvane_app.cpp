@@ -8,6 +8,7 @@
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xthread.h>
+#include <orvane/ui/imgui_dialog.h>
 #include <orvane/ui/imgui_drawer.h>
 #include <orvane/ui/key_bindings.h>
 #include <orvane/ui/message_box.h>
@@ -64,6 +65,7 @@ OrvaneApp::OrvaneApp(ui::WindowedAppContext& app_context, std::string_view name,
     : WindowedApp(app_context, name, usage), image_info_(image_info) {}
 
 OrvaneApp::~OrvaneApp() {
+  for (const auto& [bind, overlay] : overlays_) ui::UnregisterBind(bind);
   if (log_capture_sink_) RemoveSinkFromAllLoggers(log_capture_sink_);
 }
 
@@ -203,16 +205,11 @@ void OrvaneApp::OnDestroy() {
   }
   const std::jthread deadline = ExitAfter(teardown_patience_, exit_code);
 
-  for (const char* const bind : {"bind_debug_overlay", "bind_console", "bind_settings"}) {
-    ui::UnregisterBind(bind);
-  }
   if (input::InputSystem* const input = input_system()) {
     input->SetActiveCallback({});
     input->DetachWindow();
   }
-  settings_.reset();
-  console_.reset();
-  debug_overlay_.reset();
+  for (auto& [bind, overlay] : overlays_) overlay.reset();
   if (imgui_drawer_) {
     imgui_drawer_->SetPresenter(nullptr);
     imgui_drawer_->SetImmediateDrawer(nullptr);

@@ -8,8 +8,12 @@
 #include <orvane/kernel/xam/xam_module.h>
 #include <orvane/ui/imgui_drawer.h>
 #include <orvane/ui/key_bindings.h>
+#include <orvane/ui/overlays/console_dialog.h>
+#include <orvane/ui/overlays/debug_overlay_dialog.h>
+#include <orvane/ui/overlays/settings_dialog.h>
 #include <orvane/ui/windowed_app_context.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -71,27 +75,26 @@ void OrvaneApp::CreateDrawers(graphics::GraphicsSystem& graphics) {
 }
 
 void OrvaneApp::RegisterOverlays() {
-  // A key that opens the dialog and, the next time, closes it.
-  const auto toggle = [this](auto& dialog, auto make) {
-    return [this, &dialog, make] {
-      dialog = dialog ? nullptr : make();
-      is_overlay_open_ = debug_overlay_ || console_ || settings_;
-    };
+  // Its key opens the dialog and, the next time, closes it.
+  const auto add = [this](const char* bind, const char* key, const char* description, auto make) {
+    std::unique_ptr<ui::ImGuiDialog>& overlay = overlays_[bind];
+    ui::RegisterBind(bind, key, description, [this, &overlay, make] {
+      overlay = overlay ? nullptr : make();
+      is_overlay_open_ =
+          std::ranges::any_of(overlays_, [](const auto& entry) { return entry.second != nullptr; });
+    });
   };
-  ui::RegisterBind(
-      "bind_debug_overlay", "F3", "Toggle debug overlay", toggle(debug_overlay_, [this] {
-        return std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), [this] {
-          const graphics::GraphicsSystem* const graphics = graphics_system();
-          return graphics ? graphics->GetGuestFrameStats() : graphics::GuestFrameStats();
-        });
-      }));
-  ui::RegisterBind("bind_console", "Backtick", "Toggle console overlay", toggle(console_, [this] {
-                     return std::make_unique<ui::ConsoleDialog>(imgui_drawer_.get(),
-                                                                log_capture_sink_);
-                   }));
-  ui::RegisterBind("bind_settings", "F4", "Toggle settings overlay", toggle(settings_, [this] {
-                     return std::make_unique<ui::SettingsDialog>(imgui_drawer_.get(), config_path_);
-                   }));
+  add("bind_debug_overlay", "F3", "Toggle debug overlay", [this] {
+    return std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), [this] {
+      const graphics::GraphicsSystem* const graphics = graphics_system();
+      return graphics ? graphics->GetGuestFrameStats() : graphics::GuestFrameStats();
+    });
+  });
+  add("bind_console", "Backtick", "Toggle console overlay", [this] {
+    return std::make_unique<ui::ConsoleDialog>(imgui_drawer_.get(), log_capture_sink_);
+  });
+  add("bind_settings", "F4", "Toggle settings overlay",
+      [this] { return std::make_unique<ui::SettingsDialog>(imgui_drawer_.get(), config_path_); });
 }
 
 void OrvaneApp::ConnectInput() {
