@@ -1,7 +1,7 @@
 // The window, what draws into it, and the overlays that the user can open there.
+#include <fmt/format.h>
 #include <orvane/app/orvane_app.h>
 #include <orvane/audio/sdl/sdl_audio_system.h>
-#include <orvane/core/log.h>
 #include <orvane/graphics/d3d12/d3d12_graphics_system.h>
 #include <orvane/input/input_system.h>
 #include <orvane/kernel/kernel_setup.h>
@@ -36,8 +36,7 @@ bool OrvaneApp::SetupPresentation() {
 
   if (system::IGraphicsSystem* const graphics = runtime_config_.graphics.get()) {
     if (const X_STATUS status = graphics->SetupPresentation(&app_context()); XFailed(status)) {
-      log::Error(log::core_category(), "Graphics presentation setup failed: {:08X}", status);
-      return false;
+      return Refuse(fmt::format("Graphics presentation setup failed: {:08X}", status));
     }
   }
 
@@ -48,10 +47,7 @@ bool OrvaneApp::SetupPresentation() {
     window_->AddInputListener(this, 0);
     if (cvars::fullscreen()) window_->SetFullscreen(true);
   }
-  if (!window_ || !window_->Open()) {
-    log::Error(log::core_category(), "Failed to create window");
-    return false;
-  }
+  if (!window_ || !window_->Open()) return Refuse("Failed to create window");
 
   auto* const graphics = dynamic_cast<graphics::GraphicsSystem*>(runtime_config_.graphics.get());
   if (graphics && graphics->presenter()) {

@@ -97,6 +97,9 @@ class OrvaneApp : public ui::WindowedApp,
   virtual bool SetupPresentation();
   virtual void LaunchModule();
 
+  // Tells the user and the log why the game does not start. Always false.
+  static bool Refuse(const std::string& reason);
+
   // What is not there yet, or not any more, is null.
   Runtime* runtime() const { return runtime_.get(); }
   ui::Window* window() const { return window_.get(); }
