@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <string>
 
 #include "testing/program_copy.h"
@@ -23,8 +24,8 @@ class ProgramOnDesktop : public ::testing::Test {
     EXPECT_TRUE(program_.AwaitLog("Staying: "));
     return desktop_.AwaitWindow("veyra");
   }
-  void ExpectEndByClosing() {
-    EXPECT_EQ(program_.Wait(), 0);
+  void ExpectEndByClosing(int exit_code = 0) {
+    EXPECT_EQ(program_.Wait(), exit_code);
     EXPECT_THAT(program_.Log(), HasSubstr("Window closing"));
     EXPECT_THAT(program_.Log(), Not(HasSubstr("That was all")));
     EXPECT_THAT(program_.Log(), Not(HasSubstr("[critical]")));
@@ -70,15 +71,22 @@ TEST_F(ProgramOnDesktop, StaysUntilAltF4) {
 TEST_F(ProgramOnDesktop, StaysUntilTheServerGoes) {
   StartToStay();
   desktop_.EndServer();
-  ExpectEndByClosing();
+  ExpectEndByClosing(1);
+  EXPECT_THAT(program_.Errors(), HasSubstr("The X server has ended"));
 }
 
 TEST_F(ProgramOnDesktop, ShowsWhyItCannotStart) {
-  program_.Start({.entry = Entry::kSeen, .arguments = "--game_data_root /missing"});
-  desktop_.AwaitWindow("OrvaneKit");
-  desktop_.Press("Return");
-  EXPECT_EQ(program_.Wait(), 1);
-  EXPECT_THAT(program_.Errors(), HasSubstr("does not exist: /missing"));
+  const auto expect_box = [&](const std::string& arguments, const std::string& reason) {
+    program_.Start({.entry = Entry::kSeen, .arguments = arguments});
+    desktop_.AwaitWindow("OrvaneKit");
+    desktop_.Press("Return");
+    EXPECT_EQ(program_.Wait(), 1);
+    EXPECT_THAT(program_.Errors(), HasSubstr(reason));
+  };
+  expect_box("--game_data_root /missing", "does not exist: /missing");
+  std::filesystem::remove_all(program_ / "saves");
+  std::filesystem::create_symlink("/missing/disk", program_ / "saves");
+  expect_box("", "is a link to /missing/disk, which is not there");
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include <orvane/input/input_system.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/ppc/image_info.h>
-#include <orvane/ui/message_box.h>
 #include <orvane/ui/windowed_app_context.h>
 
 #include <chrono>
@@ -97,13 +96,8 @@ std::optional<orvane::PathConfig> VeyraApp::OnFinalizePaths(const orvane::PathCo
                                                             ResumeCallback) {
   std::string error;
   if (ActivatePlayer(paths.user_data_root, error)) return paths;
-  const std::string reason = "Player profile activation failed: " + error;
-  log::Error(log::core_category(), "{}", reason);
-  // A window that shows stays until its user closes it.
-  if (modes_.hidden) {
-    orvane::ui::ShowSimpleMessageBox(orvane::ui::SimpleMessageBoxType::kError, reason);
-    app_context().QuitFromUIThread(1);
-  }
+  Refuse("Player profile activation failed: " + error);
+  app_context().QuitFromUIThread(1);
   return std::nullopt;
 }
 

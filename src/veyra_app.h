@@ -26,7 +26,7 @@ class VeyraApp final : public orvane::OrvaneApp {
   // Everything lies beside the program.
   void OnConfigurePaths(orvane::PathConfig& paths) override;
   void OnPreSetup(orvane::RuntimeConfig& config) override;
-  // Without a player there is no game, and the window stays empty.
+  // Signs the player in. Without one there is no game: the program says why and ends.
   std::optional<orvane::PathConfig> OnFinalizePaths(const orvane::PathConfig& paths,
                                                     ResumeCallback resume) override;
   void OnPostSetup() override;

@@ -151,7 +151,12 @@ std::string Store(const fs::path& save_root, const ProfileIdentity& identity) {
   }
   std::error_code error;
   fs::create_directories(save_root, error);
-  if (error) return "Could not create the saves folder: " + error.message();
+  if (error) {
+    std::error_code is_no_link;
+    const fs::path target = fs::read_symlink(save_root, is_no_link);
+    if (is_no_link) return "Could not create the saves folder: " + error.message();
+    return fmt::format("The saves folder is a link to {}, which is not there.", PathToUtf8(target));
+  }
 
   const fs::path path = ProfilePath(save_root);
   orvane::FileReplacement file(path,

@@ -4,11 +4,13 @@
 #include <unistd.h>
 #include <winbase.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <string>
 
 #include "kernel/process/command_line.h"
+#include "user/display.h"
 
 namespace {
 
@@ -39,5 +41,9 @@ int main() {
   SetUnlessSet("COMPUTERNAME", HostName);
   SetUnlessSet("USERNAME", AccountName);
   LPWSTR const arguments = compat::SkipProgram(GetCommandLineW());
-  return wWinMain(GetModuleHandleW(nullptr), nullptr, arguments, kShowDefault);
+  const int exit_code = wWinMain(GetModuleHandleW(nullptr), nullptr, arguments, kShowDefault);
+  if (!compat::display().IsLost()) return exit_code;
+  // To the program that looked as if its user had closed the window.
+  std::fputs("The X server has ended, and the program with it\n", stderr);
+  return EXIT_FAILURE;
 }

@@ -5,9 +5,11 @@
 #include <orvane/graphics/graphics_system.h>
 #include <orvane/input/input_system.h>
 #include <orvane/kernel/crt/heap.h>
+#include <orvane/kernel/xam/xam_module.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/kernel_state.h>
 #include <orvane/system/xthread.h>
+#include <orvane/ui/imgui_dialog.h>
 #include <orvane/ui/imgui_drawer.h>
 #include <orvane/ui/key_bindings.h>
 #include <orvane/ui/message_box.h>
@@ -38,13 +40,6 @@ std::jthread ExitAfter(std::chrono::milliseconds patience, int exit_code) {
   });
 }
 
-// For errors that the user can do something about.
-bool Refuse(const std::string& message) {
-  log::Error(log::core_category(), "{}", message);
-  ui::ShowSimpleMessageBox(ui::SimpleMessageBoxType::kError, message);
-  return false;
-}
-
 // Where on the host a file of the game lies.
 std::filesystem::path HostPathOf(std::string_view guest_path, const std::filesystem::path& root) {
   for (const std::string_view device : {"game:\\", "d:\\"}) {
@@ -64,6 +59,7 @@ OrvaneApp::OrvaneApp(ui::WindowedAppContext& app_context, std::string_view name,
     : WindowedApp(app_context, name, usage), image_info_(image_info) {}
 
 OrvaneApp::~OrvaneApp() {
+  for (const auto& [bind, overlay] : overlays_) ui::UnregisterBind(bind);
   if (log_capture_sink_) RemoveSinkFromAllLoggers(log_capture_sink_);
 }
 
@@ -72,6 +68,12 @@ graphics::GraphicsSystem* OrvaneApp::graphics_system() const {
 }
 input::InputSystem* OrvaneApp::input_system() const {
   return runtime_ ? dynamic_cast<input::InputSystem*>(runtime_->input_system()) : nullptr;
+}
+
+bool OrvaneApp::Refuse(const std::string& reason) {
+  log::Error(log::core_category(), "{}", reason);
+  ui::ShowSimpleMessageBox(ui::SimpleMessageBoxType::kError, reason);
+  return false;
 }
 
 bool OrvaneApp::OnInitialize() {
@@ -113,8 +115,7 @@ bool OrvaneApp::ConstructRuntime(const PathConfig& paths) {
   runtime_->set_imgui_drawer(imgui_drawer_.get());
   if (const X_STATUS status = runtime_->Setup(image_info_, std::move(runtime_config_));
       XFailed(status)) {
-    log::Error(log::core_category(), "Runtime setup failed: {:08X}", status);
-    return false;
+    return Refuse(fmt::format("Runtime setup failed: {:08X}", status));
   }
   ConnectInput();
   if (image_info_.post_setup_hook) image_info_.post_setup_hook(runtime_->kernel_state());
@@ -137,8 +138,7 @@ bool OrvaneApp::LoadGame() {
   OnModuleLoaded();
   if (image_info_.use_crt_heap &&
       !kernel::crt::InitGuestHeap(cvars::orvanecrt_heap_size_mb(), runtime_->memory())) {
-    log::Error(log::core_category(), "Failed to initialize orvanecrt heap");
-    return false;
+    return Refuse("Failed to initialize orvanecrt heap");
   }
   return true;
 }
@@ -153,7 +153,7 @@ void OrvaneApp::Launch() {
   OnPreLaunch();
   system::object_ref<system::XThread> thread = runtime_->PrepareModuleLaunch();
   if (!thread) {
-    log::Error(log::core_category(), "Failed to launch module");
+    Refuse("Failed to launch module");
     app_context().QuitFromUIThread(1);
     return;
   }
@@ -174,7 +174,11 @@ void OrvaneApp::AwaitMainThread(system::object_ref<system::XThread> thread) {
   log::Info(log::core_category(), "The game ended with code {}",
             thread->guest_record()->exit_code.get());
   log::Info(log::core_category(), "Execution complete");
-  if (!closing_) app_context().CallInUIThread([this] { app_context().QuitFromUIThread(); });
+  // A game that wants to continue as another executable has not come to its end.
+  const int exit_code = kernel::xam::XamModule::Current().launch_info().path.empty() ? 0 : 1;
+  if (!closing_) {
+    app_context().CallInUIThread([this, exit_code] { app_context().QuitFromUIThread(exit_code); });
+  }
 }
 
 void OrvaneApp::OnClosing(ui::UIEvent&) {
@@ -203,16 +207,11 @@ void OrvaneApp::OnDestroy() {
   }
   const std::jthread deadline = ExitAfter(teardown_patience_, exit_code);
 
-  for (const char* const bind : {"bind_debug_overlay", "bind_console", "bind_settings"}) {
-    ui::UnregisterBind(bind);
-  }
   if (input::InputSystem* const input = input_system()) {
     input->SetActiveCallback({});
     input->DetachWindow();
   }
-  settings_.reset();
-  console_.reset();
-  debug_overlay_.reset();
+  for (auto& [bind, overlay] : overlays_) overlay.reset();
   if (imgui_drawer_) {
     imgui_drawer_->SetPresenter(nullptr);
     imgui_drawer_->SetImmediateDrawer(nullptr);

@@ -29,6 +29,7 @@
 #include <utility>
 #include <vector>
 
+#include "kernel/xam/testing/guest_calls.h"
 #include "system/testing/translated_sample.h"
 #include "testing/long_tests.h"
 #include "testing/temp_folder.h"
@@ -78,6 +79,11 @@ void End(PPCContext& ctx, uint8_t*) {
   ctx.r3 = 5;
 }
 
+void ContinueAsAnother(PPCContext&, uint8_t*) {
+  StartWorkers();
+  testing::Call(__imp__XamLoaderLaunchTitle, testing::GuestBlock("other.xex"), 0);
+}
+
 std::atomic<bool> game_hangs = false;
 void Hang(PPCContext&, uint8_t*) {
   game_hangs = true;
@@ -99,6 +105,10 @@ FuncMapping short_game[] = {{kCodeBase, &End},
                             {kWorkers[0], &translated_sample::SpinWithoutCalls},
                             {kWorkers[1], &translated_sample::CallHostFunction},
                             {}};
+FuncMapping first_of_two_games[] = {{kCodeBase, &ContinueAsAnother},
+                                    {kWorkers[0], &translated_sample::SpinWithoutCalls},
+                                    {kWorkers[1], &translated_sample::CallHostFunction},
+                                    {}};
 FuncMapping stuck_game[] = {{kCodeBase, &Hang}, {}};
 FuncMapping misplaced_function[] = {{0x90000000, &Play}, {}};
 
@@ -347,6 +357,11 @@ TEST_F(OrvaneAppTest, EndsWithTheGame) {
   EXPECT_THAT(LogLines(), IsSupersetOf({"The game ended with code 5", "Execution complete"}));
 }
 
+TEST_F(OrvaneAppTest, SaysThatItStartsNoOtherExecutable) {
+  EXPECT_EQ(Run({.image = ImageOf(first_of_two_games)}), 1);
+  EXPECT_THAT(boxes_, HasSubstr("other.xex', which cannot be started here"));
+}
+
 TEST_F(OrvaneAppTest, FindsTheExecutableInAnyCase) {
   rename(folder_ / "game/default.xex", folder_ / "game/Default.XEX");
   EXPECT_EQ(Run({.image = ImageOf(short_game)}), 0);
@@ -402,30 +417,26 @@ TEST_F(OrvaneAppTest, SaysWhyItCannotStart) {
   const struct {
     int line;
     std::string message;
-    bool has_box;
+    std::string box = message;
     Script script;
     std::function<void()> prepare = [] {};
     std::function<void()> clean_up = [] {};
   } rows[] = {
       {.line = __LINE__,
        .message = "Graphics presentation setup failed: C0000001",
-       .has_box = false,
        .script = {.on_pre_setup = graphics(X_STATUS_UNSUCCESSFUL, 0)}},
       {.line = __LINE__,
        .message = "--game_data_root was not provided.",
-       .has_box = true,
        .script = {.on_paths = game("")}},
       {.line = __LINE__,
        .message = "--game_data_root does not exist: " + folder + "/missing",
-       .has_box = true,
        .script = {.on_paths = game(folder_ / "missing")}},
       {.line = __LINE__,
        .message = "--game_data_root does not exist: " + folder + "/file",
-       .has_box = true,
        .script = {.on_paths = game(folder_ / "file"), .on_pre_setup = UseTestGraphics}},
       {.line = __LINE__,
        .message = "Runtime::Setup failed: memory init failed",
-       .has_box = false,
+       .box = "Runtime setup failed: C",
        .script = {.on_pre_setup = UseTestGraphics},
        .prepare =
            [&] {
@@ -435,20 +446,17 @@ TEST_F(OrvaneAppTest, SaysWhyItCannotStart) {
        .clean_up = [&] { other_memory.reset(); }},
       {.line = __LINE__,
        .message = "Runtime setup failed: C0000017",
-       .has_box = false,
        .script = {.on_pre_setup = graphics(0, X_STATUS_NO_MEMORY)}},
       {.line = __LINE__,
        .message = "PPCImageInfo registration: 1 func_mappings entries rejected",
-       .has_box = false,
+       .box = "Runtime setup failed: C",
        .script = {.image = ImageOf(misplaced_function), .on_pre_setup = UseTestGraphics}},
       {.line = __LINE__,
        .message = "Entrypoint XEX not found: " + folder + "/game/bin/other.xex",
-       .has_box = true,
        .script = {.on_pre_setup = UseTestGraphics,
                   .on_entry_path = [](std::string& path) { path = "d:\\bin\\other.xex"; }}},
       {.line = __LINE__,
        .message = "Failed to load XEX (game:\\default.xex): C",
-       .has_box = true,
        .script = {.on_pre_setup = UseTestGraphics},
        .prepare =
            [&] {
@@ -457,7 +465,6 @@ TEST_F(OrvaneAppTest, SaysWhyItCannotStart) {
        .clean_up = [&] { PutExecutable(Executable()); }},
       {.line = __LINE__,
        .message = "Failed to launch module",
-       .has_box = false,
        .script = {.on_pre_setup = UseTestGraphics},
        .prepare = [&] { PutExecutable(Executable(/*module_flags=*/8)); },
        .clean_up = [&] { PutExecutable(Executable()); }},
@@ -474,7 +481,7 @@ TEST_F(OrvaneAppTest, SaysWhyItCannotStart) {
       std::vector<std::string> lines = LogLines();
       lines.erase(lines.begin(), lines.begin() + static_cast<ptrdiff_t>(lines_before));
       EXPECT_THAT(lines, Contains(HasSubstr(row.message)));
-      EXPECT_EQ(boxes_.find(row.message) != std::string::npos, row.has_box) << boxes_;
+      EXPECT_THAT(boxes_, HasSubstr(row.box));
       EXPECT_THAT(hooks, Not(Contains("OnMainThreadCreated")));
     }
   }

@@ -59,7 +59,13 @@ class Overlays : public ::testing::TestWithParam<int> {
   uint32_t At(POINT at) const {
     return desktop_.PixelAt(window_, {Physical(at.x), Physical(at.y)});
   }
-  void Click(POINT at) const { desktop_.Click(window_, {Physical(at.x), Physical(at.y)}); }
+  void Click(POINT at) const {
+    const POINT place{Physical(at.x), Physical(at.y)};
+    // A game that holds the pointer moves it back, until it hears that this is over an overlay.
+    desktop_.MovePointer(window_, place);
+    EXPECT_TRUE(Await([&] { return desktop_.IsCursorVisible(); }));
+    desktop_.Click(window_, place);
+  }
   void Type(const std::string& text) const { desktop_.Run("xdotool type '" + text + "'"); }
 
   // Only text, and its cursor, have that much red.
@@ -104,10 +110,11 @@ TEST_P(Overlays, ConsoleSetsAVariableAndDebugOverlayCountsFrames) {
 TEST_P(Overlays, TheGameHearsNothingThatIsTypedIntoThem) {
   testing::WriteText(folder_ / "plain.toml", "mnk_mode = true");
   Start();
+  ASSERT_TRUE(Await([&] { return !desktop_.IsCursorVisible(); })) << "the game holds the pointer";
   desktop_.Press("F4");
   ASSERT_TRUE(ShowsText(kRowsButTheFirst));
   Click({300, 92});
-  ASSERT_TRUE(ShowsText(kSearch)) << "the game holds the pointer";
+  ASSERT_TRUE(ShowsText(kSearch));
   desktop_.Run("xdotool keydown r");  // also the button X; no variable has so many
   ASSERT_TRUE(Await([&] { return !HasText(kRowsButTheFirst); }));
   desktop_.Run("xdotool keyup r");

@@ -1,15 +1,19 @@
 // The window, what draws into it, and the overlays that the user can open there.
+#include <fmt/format.h>
 #include <orvane/app/orvane_app.h>
 #include <orvane/audio/sdl/sdl_audio_system.h>
-#include <orvane/core/log.h>
 #include <orvane/graphics/d3d12/d3d12_graphics_system.h>
 #include <orvane/input/input_system.h>
 #include <orvane/kernel/kernel_setup.h>
 #include <orvane/kernel/xam/xam_module.h>
 #include <orvane/ui/imgui_drawer.h>
 #include <orvane/ui/key_bindings.h>
+#include <orvane/ui/overlays/console_dialog.h>
+#include <orvane/ui/overlays/debug_overlay_dialog.h>
+#include <orvane/ui/overlays/settings_dialog.h>
 #include <orvane/ui/windowed_app_context.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -32,8 +36,7 @@ bool OrvaneApp::SetupPresentation() {
 
   if (system::IGraphicsSystem* const graphics = runtime_config_.graphics.get()) {
     if (const X_STATUS status = graphics->SetupPresentation(&app_context()); XFailed(status)) {
-      log::Error(log::core_category(), "Graphics presentation setup failed: {:08X}", status);
-      return false;
+      return Refuse(fmt::format("Graphics presentation setup failed: {:08X}", status));
     }
   }
 
@@ -44,10 +47,7 @@ bool OrvaneApp::SetupPresentation() {
     window_->AddInputListener(this, 0);
     if (cvars::fullscreen()) window_->SetFullscreen(true);
   }
-  if (!window_ || !window_->Open()) {
-    log::Error(log::core_category(), "Failed to create window");
-    return false;
-  }
+  if (!window_ || !window_->Open()) return Refuse("Failed to create window");
 
   auto* const graphics = dynamic_cast<graphics::GraphicsSystem*>(runtime_config_.graphics.get());
   if (graphics && graphics->presenter()) {
@@ -71,27 +71,26 @@ void OrvaneApp::CreateDrawers(graphics::GraphicsSystem& graphics) {
 }
 
 void OrvaneApp::RegisterOverlays() {
-  // A key that opens the dialog and, the next time, closes it.
-  const auto toggle = [this](auto& dialog, auto make) {
-    return [this, &dialog, make] {
-      dialog = dialog ? nullptr : make();
-      is_overlay_open_ = debug_overlay_ || console_ || settings_;
-    };
+  // Its key opens the dialog and, the next time, closes it.
+  const auto add = [this](const char* bind, const char* key, const char* description, auto make) {
+    std::unique_ptr<ui::ImGuiDialog>& overlay = overlays_[bind];
+    ui::RegisterBind(bind, key, description, [this, &overlay, make] {
+      overlay = overlay ? nullptr : make();
+      is_overlay_open_ =
+          std::ranges::any_of(overlays_, [](const auto& entry) { return entry.second != nullptr; });
+    });
   };
-  ui::RegisterBind(
-      "bind_debug_overlay", "F3", "Toggle debug overlay", toggle(debug_overlay_, [this] {
-        return std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), [this] {
-          const graphics::GraphicsSystem* const graphics = graphics_system();
-          return graphics ? graphics->GetGuestFrameStats() : graphics::GuestFrameStats();
-        });
-      }));
-  ui::RegisterBind("bind_console", "Backtick", "Toggle console overlay", toggle(console_, [this] {
-                     return std::make_unique<ui::ConsoleDialog>(imgui_drawer_.get(),
-                                                                log_capture_sink_);
-                   }));
-  ui::RegisterBind("bind_settings", "F4", "Toggle settings overlay", toggle(settings_, [this] {
-                     return std::make_unique<ui::SettingsDialog>(imgui_drawer_.get(), config_path_);
-                   }));
+  add("bind_debug_overlay", "F3", "Toggle debug overlay", [this] {
+    return std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), [this] {
+      const graphics::GraphicsSystem* const graphics = graphics_system();
+      return graphics ? graphics->GetGuestFrameStats() : graphics::GuestFrameStats();
+    });
+  });
+  add("bind_console", "Backtick", "Toggle console overlay", [this] {
+    return std::make_unique<ui::ConsoleDialog>(imgui_drawer_.get(), log_capture_sink_);
+  });
+  add("bind_settings", "F4", "Toggle settings overlay",
+      [this] { return std::make_unique<ui::SettingsDialog>(imgui_drawer_.get(), config_path_); });
 }
 
 void OrvaneApp::ConnectInput() {

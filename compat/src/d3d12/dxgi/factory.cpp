@@ -51,7 +51,7 @@ class Output final : public ComObject<IDXGIOutput, IDXGIObject> {
   }
 
   HRESULT WaitForVBlank() override {
-    AwaitVerticalBlank(monitor_);
+    AwaitVerticalBlank(monitor_, MonotonicNow());
     return S_OK;
   }
 
@@ -134,10 +134,11 @@ const BuiltInModule dxgi_module("dxgi.dll", {
 
 }  // namespace
 
-void AwaitVerticalBlank(HMONITOR monitor) {
-  const auto frame = static_cast<uint64_t>(1e9 / RefreshRateOf(monitor));
-  const uint64_t next = (MonotonicNow() / frame + 1) * frame;
-  Wait({}, {.deadline = next});
+uint64_t AwaitVerticalBlank(HMONITOR monitor, uint64_t last, UINT count) {
+  const auto period = static_cast<uint64_t>(1e9 / RefreshRateOf(monitor));
+  const uint64_t time = TimeToShow(MonotonicNow(), last, period, count);
+  Wait({}, {.deadline = time});
+  return time;
 }
 
 }  // namespace compat::d3d12

@@ -132,8 +132,9 @@ HRESULT SwapChain::Present(UINT sync_interval, UINT flags) {
     return removal->reason == DXGI_ERROR_DEVICE_RESET ? removal->reason : DXGI_ERROR_DEVICE_REMOVED;
   }
   if (flags & DXGI_PRESENT_TEST) return S_OK;
-  for (UINT i = 0; i < sync_interval; ++i) {
-    AwaitVerticalBlank(MonitorFromWindow(window_, MONITOR_DEFAULTTONEAREST));
+  if (sync_interval != 0) {
+    last_shown_ = AwaitVerticalBlank(MonitorFromWindow(window_, MONITOR_DEFAULTTONEAREST),
+                                     last_shown_, sync_interval);
   }
   const Resource* const buffer = Resource::From(buffers_[current_].Get());
   const std::shared_ptr<Picture> picture = PictureOf(window_);

@@ -4,6 +4,8 @@
 #include <dxgi1_4.h>
 #include <wrl/client.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -13,8 +15,15 @@
 
 namespace compat::d3d12 {
 
-// Sleeps until the monitor begins its next picture.
-void AwaitVerticalBlank(HMONITOR monitor);
+// When a picture shows that is ready `now`, on a monitor that takes one at each multiple of
+// `period`: so many of these after the one that has shown since `last`. One that is late goes at
+// once, since waiting for a further blank would halve the frame rate.
+constexpr uint64_t TimeToShow(uint64_t now, uint64_t last, uint64_t period, UINT count) {
+  return std::max(now, (last / period + count) * period);
+}
+
+// Sleeps until then, and returns that time.
+uint64_t AwaitVerticalBlank(HMONITOR monitor, uint64_t last, UINT count = 1);
 
 class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain2, IDXGISwapChain1,
                                          IDXGISwapChain, IDXGIObject> {
@@ -42,6 +51,7 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain2, IDXGI
   const HWND window_;
   Buffers buffers_;
   UINT current_ = 0;
+  uint64_t last_shown_ = 0;
   uint64_t last_present_ = 0;  // Its place in the line; the buffers have to last until then.
 };
 

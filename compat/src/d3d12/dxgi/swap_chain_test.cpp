@@ -13,7 +13,9 @@
 #include <chrono>
 #include <thread>
 
+#include "d3d12/dxgi/swap_chain.h"
 #include "d3d12/dxgi/testing/presenting_window.h"
+#include "kernel/sync/futex.h"
 #include "testing/strict_device.h"
 
 namespace compat {
@@ -76,6 +78,28 @@ TEST(Dxgi, OneAdapterWithTheMonitors) {
   EXPECT_FALSE(allows_tearing);
 }
 
+TEST(Dxgi, APictureWaitsForItsTurnAndALateOneForNothing) {
+  constexpr uint64_t kMillisecond = 1'000'000, kSecond = 1000 * kMillisecond;
+  const struct {
+    int line;
+    uint64_t milliseconds_of_work;
+    UINT sync_interval;
+    int pictures_per_second;
+  } rows[] = {
+      {__LINE__, 1, 1, 60},  {__LINE__, 16, 1, 60}, {__LINE__, 20, 1, 50}, {__LINE__, 25, 1, 40},
+      {__LINE__, 50, 1, 20}, {__LINE__, 20, 2, 30}, {__LINE__, 40, 2, 25}, {__LINE__, 20, 3, 20},
+  };
+  for (const auto& row : rows) {
+    SCOPED_TRACE(row.line);
+    int count = 0;
+    for (uint64_t time = 0; time < 10 * kSecond; ++count) {
+      time = d3d12::TimeToShow(time + row.milliseconds_of_work * kMillisecond, time, kSecond / 60,
+                               row.sync_interval);
+    }
+    EXPECT_NEAR(count, 10 * row.pictures_per_second, 1);
+  }
+}
+
 class SwapChainTest : public ::testing::Test, protected testing::Presentation {
  protected:
   static constexpr UINT kWidth = 40;
@@ -98,6 +122,19 @@ TEST_F(SwapChainTest, ShowsWhatWasDrawn) {
   EXPECT_EQ(image.pixels[9], 0xFFFF8000);
   EXPECT_EQ(image.pixels[10], 0u);
   EXPECT_EQ(image.pixels[kWidth * (kHeight - 1)], 0xFFFF8000);
+}
+
+TEST_F(SwapChainTest, ALatePictureIsPresentedBetweenTwoBlanks) {
+  constexpr uint64_t kPeriod = 1'000'000'000 / 60;
+  // A busy machine may take until the next one, but not each time.
+  bool is_between = false;
+  for (int i = 0; i < 300 && !is_between; ++i) {
+    std::this_thread::sleep_for(std::chrono::nanoseconds(2 * kPeriod));
+    const uint64_t blanks = MonotonicNow() / kPeriod;
+    ASSERT_EQ(swap_chain_->Present(1, 0), S_OK);
+    is_between = MonotonicNow() / kPeriod == blanks;
+  }
+  EXPECT_TRUE(is_between);
 }
 
 TEST_F(SwapChainTest, Resizes) {

@@ -28,7 +28,8 @@ class X11Display final : public Display {
   // The event thread: until the server is gone.
   void ServeEvents();
 
-  bool HasUser() override { return !connection_->IsLost(); }
+  bool HasUser() override { return !IsLost(); }
+  bool IsLost() override { return connection_->IsLost(); }
   std::vector<Monitor> Monitors() override { return monitors_.Get(); }
   void Show(HWND handle, const Appearance& appearance) override;
   void SetIcon(HWND handle, const Icon& icon) override;

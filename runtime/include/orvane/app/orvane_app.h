@@ -14,9 +14,6 @@
 #include <orvane/ppc/image_info.h>
 #include <orvane/system/object_ref.h>
 #include <orvane/system/runtime.h>
-#include <orvane/ui/overlays/console_dialog.h>
-#include <orvane/ui/overlays/debug_overlay_dialog.h>
-#include <orvane/ui/overlays/settings_dialog.h>
 #include <orvane/ui/window.h>
 #include <orvane/ui/windowed_app.h>
 
@@ -24,6 +21,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -41,6 +39,7 @@ namespace input {
 class InputSystem;
 }
 namespace ui {
+class ImGuiDialog;
 class ImGuiDrawer;
 class ImmediateDrawer;
 }  // namespace ui
@@ -98,6 +97,9 @@ class OrvaneApp : public ui::WindowedApp,
   virtual bool SetupPresentation();
   virtual void LaunchModule();
 
+  // Tells the user and the log why the game does not start. Always false.
+  static bool Refuse(const std::string& reason);
+
   // What is not there yet, or not any more, is null.
   Runtime* runtime() const { return runtime_.get(); }
   ui::Window* window() const { return window_.get(); }
@@ -140,9 +142,8 @@ class OrvaneApp : public ui::WindowedApp,
   std::unique_ptr<ui::ImmediateDrawer> immediate_drawer_;
   std::unique_ptr<ui::ImGuiDrawer> imgui_drawer_;
   std::shared_ptr<LogCaptureSink> log_capture_sink_;
-  std::unique_ptr<ui::DebugOverlayDialog> debug_overlay_;
-  std::unique_ptr<ui::ConsoleDialog> console_;
-  std::unique_ptr<ui::SettingsDialog> settings_;
+  // By the name of the binding that toggles each; null while it is closed.
+  std::map<std::string, std::unique_ptr<ui::ImGuiDialog>> overlays_;
   std::atomic<bool> is_overlay_open_ = false;  // the input system asks on threads of the game
   std::filesystem::path config_path_;
 };

@@ -58,8 +58,11 @@ void XamLoaderLaunchTitle_entry(mapped_string name, u32 flags) {
   // Without a name the game goes back to the console's own menu.
   if (name) {
     LaunchInfo().path = LaunchPathOf(name.get());
-    log::Error(krnl_category(), "The game wants to continue as '{}', which cannot be started here",
-               string::ToValidUtf8(LaunchInfo().path));
+    const std::string reason =
+        fmt::format("The game wants to continue as '{}', which cannot be started here",
+                    string::ToValidUtf8(LaunchInfo().path));
+    log::Error(krnl_category(), "{}", reason);
+    fmt::print(stderr, "{}\n", reason);
   }
   kernel_state()->TerminateTitle();
 }

@@ -400,7 +400,8 @@ TEST_F(OnADesktop, PresentsWaitForASlowMonitor) {
   }));
   cvar::SetFlagByName("present_vsync", "true");
   const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 6; ++i) presenter_->PaintFromUIThread(/*force_paint=*/true);
+  // The first goes at once, and the second's turn may be near.
+  for (int i = 0; i < 7; ++i) presenter_->PaintFromUIThread(/*force_paint=*/true);
   EXPECT_GE(std::chrono::steady_clock::now() - start, 5 * std::chrono::milliseconds(50));
 }
 
