@@ -100,7 +100,7 @@ TEST_F(AudioSystemTest, NumberedFramesArePlayedInOrder) {
   EXPECT_LE(call_counts[0], played.size() / 1536 + 8 + 8);
 }
 
-TEST_F(AudioSystemTest, WithoutADeviceNobodyIsRegistered) {
+TEST_F(AudioSystemTest, WithoutAnyAudioDriverNobodyIsRegistered) {
   SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "none", SDL_HINT_OVERRIDE);
   Start<sdl::SDLAudioSystem>();
   const auto used_pages = UsedPages();

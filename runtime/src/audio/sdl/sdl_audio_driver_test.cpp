@@ -8,12 +8,16 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <cmath>
 #include <cstdlib>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <thread>
 
+#include "audio/sdl/playback_device.h"
 #include "audio/testing/sound_server.h"
 #include "testing/captured_log.h"
 
@@ -48,15 +52,17 @@ class SDLAudioDriverTest : public ::testing::Test {
     return count;
   }
 
+  // It is never looked after: on a busy machine one that stays may seem to be gone.
+  PlaybackDevice device_{std::chrono::hours(1)};
   const std::unique_ptr<thread::Semaphore> counts_ = thread::Semaphore::Create(0, INT32_MAX);
 };
 
 // On a device that plays when the test says so.
 class HandDrivenDriver : public SDLAudioDriver {
  public:
-  explicit HandDrivenDriver(thread::Semaphore& counts, int speaker_count = 6,
-                            std::chrono::milliseconds patience = kPatience)
-      : SDLAudioDriver(counts, kQueueDepth, patience), speaker_count_(speaker_count) {
+  HandDrivenDriver(PlaybackDevice& device, thread::Semaphore& counts, int speaker_count = 6,
+                   std::chrono::milliseconds patience = kPatience)
+      : SDLAudioDriver(device, counts, kQueueDepth, patience), speaker_count_(speaker_count) {
     EXPECT_TRUE(Initialize());
     EXPECT_TRUE(SDL_PauseAudioStreamDevice(stream()));
   }
@@ -83,7 +89,7 @@ class HandDrivenDriver : public SDLAudioDriver {
 
 TEST_F(SDLAudioDriverTest, TwoSpeakersGetOurOwnMixAndMutingStillTakesFrames) {
   UseSdlDriver("dummy");
-  HandDrivenDriver driver(*counts_, 2);
+  HandDrivenDriver driver(device_, *counts_, 2);
   for (const bool is_muted : {true, false, true}) {
     cvar::SetFlagByName("audio_mute", is_muted ? "true" : "false");
     TakeCounts();
@@ -96,7 +102,7 @@ TEST_F(SDLAudioDriverTest, TwoSpeakersGetOurOwnMixAndMutingStillTakesFrames) {
 TEST_F(SDLAudioDriverTest, AFrameThatTheStreamRefusesGivesItsCountBack) {
   constexpr int kFrameCount = 20;
   UseSdlDriver("dummy");
-  HandDrivenDriver driver(*counts_);
+  HandDrivenDriver driver(device_, *counts_);
   ASSERT_TRUE(driver.SpoilStream());
   const testing::CapturedLog log(log::apu_category(), LogLevel::kError);
   for (int i = 0; i < kFrameCount; ++i) {
@@ -115,7 +121,7 @@ TEST_F(SDLAudioDriverTest, AGameThatIsNeverLateIsHeardWithoutHoles) {
   UseSdlDriver("dummy");
   for (const int period : {100, 256, 1000, 1024, 2048, 4096, 16384}) {
     SCOPED_TRACE(period);
-    HandDrivenDriver driver(*counts_, 2);
+    HandDrivenDriver driver(device_, *counts_, 2);
     TakeCounts();
     counts_->Release(kQueueDepth, nullptr);
     for (int round = 0; round < 50; ++round) {
@@ -131,7 +137,7 @@ TEST_F(SDLAudioDriverTest, AGameThatIsNeverLateIsHeardWithoutHoles) {
 // As games do while they are paused. The first frames that it may submit are gone then.
 TEST_F(SDLAudioDriverTest, AGameWithoutFramesIsStillCalledForEachAndComesBackWithoutHoles) {
   UseSdlDriver("dummy");
-  HandDrivenDriver driver(*counts_, 2);
+  HandDrivenDriver driver(device_, *counts_, 2);
   TakeCounts();
   for (int round = 0; round < 100; ++round) {
     EXPECT_THAT(driver.Play(1024), Each(0));
@@ -148,7 +154,7 @@ TEST_F(SDLAudioDriverTest, AGameWithoutFramesIsStillCalledForEachAndComesBackWit
 
 TEST_F(SDLAudioDriverTest, FramesThatComeAllAtOnceDelayNoLaterOnes) {
   UseSdlDriver("dummy");
-  HandDrivenDriver driver(*counts_, 2);
+  HandDrivenDriver driver(device_, *counts_, 2);
   driver.Play(kQueueDepth * AudioFrame::kSampleCount);  // as a server fills its buffer at first
   int owed = kQueueDepth + TakeCounts(), submitted = 0;
   for (int round = 0; round < 50; ++round, owed += TakeCounts()) driver.Play(1024);
@@ -162,7 +168,7 @@ TEST_F(SDLAudioDriverTest, FramesThatComeAllAtOnceDelayNoLaterOnes) {
 
 TEST_F(SDLAudioDriverTest, AGameMayRefillBetweenRequestsThatComeAtOnce) {
   UseSdlDriver("dummy");
-  HandDrivenDriver driver(*counts_, 2, std::chrono::minutes(1));
+  HandDrivenDriver driver(device_, *counts_, 2, std::chrono::minutes(1));
   for (int i = 0; i < kQueueDepth; ++i) driver.SubmitFrame(FrameOf(AudioFrame::kCenter, 1), 0);
   TakeCounts();
   std::jthread game([&](const std::stop_token& stop) {
@@ -176,6 +182,37 @@ TEST_F(SDLAudioDriverTest, AGameMayRefillBetweenRequestsThatComeAtOnce) {
     ASSERT_THAT(driver.Play(kQueueDepth * AudioFrame::kSampleCount), Each(0.2f)) << round;
 }
 
+// Or it would hold up the others, for which SDL's same thread asks.
+TEST_F(SDLAudioDriverTest, AClientThatSubmitsNothingIsNotWaitedFor) {
+  constexpr std::chrono::seconds kLong{30};
+  UseSdlDriver("dummy");
+  const auto start = std::chrono::steady_clock::now();
+  HandDrivenDriver driver(device_, *counts_, 2, kLong);
+  EXPECT_THAT(driver.Play(1024), Each(0));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, kLong);
+}
+
+// Opened as the game has it.
+struct OpenDriver : SDLAudioDriver {
+  OpenDriver(PlaybackDevice& device, thread::Semaphore& counts)
+      : SDLAudioDriver(device, counts, kQueueDepth) {
+    EXPECT_TRUE(Initialize());
+  }
+};
+
+// ALSA would leave out the other channels.
+TEST_F(SDLAudioDriverTest, ACardWithTwoSpeakersGetsTwoChannels) {
+  const testing::TempFolder folder;
+  testing::WriteText(folder / "cards",
+                     "pcm.!default { type plug slave { pcm { type null } channels 2 } }");
+  setenv("ALSA_CONFIG_PATH", (folder / "cards").c_str(), 1);
+  UseSdlDriver("alsa");
+  SDL_AudioSpec format = {};
+  SDL_GetAudioStreamFormat(OpenDriver(device_, *counts_).stream(), &format, nullptr);
+  EXPECT_EQ(format.channels, 2);
+  unsetenv("ALSA_CONFIG_PATH");
+}
+
 bool HasPulseAudio() {
   return std::system("command -v pulseaudio >/dev/null") == 0;
 }
@@ -185,14 +222,9 @@ constexpr const char* kNoPulseAudio =
 
 TEST_F(SDLAudioDriverTest, PulseAudioIsReadyForABusyMachine) {
   if (!HasPulseAudio()) GTEST_SKIP() << kNoPulseAudio;
-  struct Driver : SDLAudioDriver {
-    using SDLAudioDriver::SDLAudioDriver;
-    using SDLAudioDriver::stream;
-  };
   UseSdlDriver("pulseaudio");
   const testing::SoundServer server("front-left,front-right");
-  Driver driver(*counts_, kQueueDepth);
-  ASSERT_TRUE(driver.Initialize());
+  const OpenDriver driver(device_, *counts_);
   // The server plays from this while the program waits for a processor.
   SDL_AudioSpec format;
   int buffered_samples = 0;
@@ -231,8 +263,7 @@ TEST_F(SDLAudioDriverTest, ASoundServersSpeakersGetTheMixMeantForThem) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.line);
     testing::SoundServer server(c.speakers);
-    SDLAudioDriver driver(*counts_, kQueueDepth);
-    ASSERT_TRUE(driver.Initialize());
+    OpenDriver driver(device_, *counts_);
     for (int channel = 0; channel < AudioFrame::kChannelCount; ++channel)
       driver.SubmitFrame(FrameOf(static_cast<AudioFrame::Channel>(channel), 1), 0);
     // The end: all that is heard of this is negative.
@@ -246,6 +277,63 @@ TEST_F(SDLAudioDriverTest, ASoundServersSpeakersGetTheMixMeantForThem) {
     if (!heard.empty()) heard.pop_back();
     EXPECT_EQ(heard, c.heard);
   }
+}
+
+// A client that submits its frame whenever it may.
+class Game {
+ public:
+  Game(PlaybackDevice& device, float sample)
+      : frame_(FrameOf(AudioFrame::kFrontLeft, sample)), driver_(device, *counts_, kQueueDepth) {
+    EXPECT_TRUE(driver_.Initialize());
+  }
+  void AwaitFrames(int count) const {
+    for (const int first = frame_count_; frame_count_ - first < count;)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+
+ private:
+  void Run(const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      if (thread::Wait(counts_.get(), false, 1) != thread::WaitResult::kSuccess) continue;
+      driver_.SubmitFrame(frame_, 0);
+      ++frame_count_;
+    }
+  }
+
+  const AudioFrame frame_;
+  const std::unique_ptr<thread::Semaphore> counts_ =
+      thread::Semaphore::Create(kQueueDepth, INT32_MAX);
+  SDLAudioDriver driver_;
+  std::atomic<int> frame_count_ = 0;
+  std::jthread thread_{[this](const std::stop_token& stop) { Run(stop); }};
+};
+
+TEST_F(SDLAudioDriverTest, TheSoundComesWithItsServer) {
+  if (!HasPulseAudio()) GTEST_SKIP() << kNoPulseAudio;
+  // SDL may choose, but finds nothing else to play on.
+  SDL_Environment* const environment = SDL_GetEnvironment();
+  SDL_UnsetEnvironmentVariable(environment, SDL_HINT_AUDIO_DRIVER);
+  setenv("PIPEWIRE_REMOTE", "none", 1);
+  SDL_SetHint(SDL_HINT_AUDIO_ALSA_DEFAULT_PLAYBACK_DEVICE, "none");
+  testing::SoundServer server("front-left,front-right");
+  PlaybackDevice device(std::chrono::milliseconds(250));
+  std::optional<Game> games[2];
+  for (const int end : {SIGTERM, SIGTERM, SIGKILL}) {
+    SCOPED_TRACE(end);
+    server.End(end);
+    if (!games[0]) games[0].emplace(device, 0.25f), games[1].emplace(device, 0.5f);
+    for (const auto& game : games) game->AwaitFrames(100);
+    server.Start();
+    const auto hears_both = [&] {
+      return std::ranges::any_of(server.Heard(), [](const std::vector<float>& sample) {
+        return std::abs(sample[0] - 0.3f) < 1e-6f;
+      });
+    };
+    while (server.IsRunning() && !hears_both())
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  unsetenv("PIPEWIRE_REMOTE");
+  SDL_SetEnvironmentVariable(environment, SDL_HINT_AUDIO_DRIVER, "dummy", true);
 }
 
 }  // namespace

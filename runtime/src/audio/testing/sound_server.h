@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +17,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "testing/temp_folder.h"
@@ -25,43 +28,51 @@ class SoundServer {
  public:
   // `speakers` as PulseAudio names them, with commas between.
   explicit SoundServer(const std::string& speakers)
-      : speaker_count_(1 + std::ranges::count(speakers, ',')) {
-    const std::string here = folder_.path().string(), socket = here + "/socket";
-    // The speakers come before the socket, for which the test waits.
-    const std::string command =
-        "HOME=" + here + " XDG_RUNTIME_DIR=" + here + " exec pulseaudio -n --daemonize=no" +
-        " --exit-idle-time=-1 --use-pid-file=no --disable-shm" +
-        " -L 'module-pipe-sink format=float32le rate=48000 channels=" +
-        std::to_string(speaker_count_) + " channel_map=" + speakers + " file=" + here +
-        "/speakers' -L 'module-native-protocol-unix auth-anonymous=1 socket=" + socket + "' >" +
-        here + "/log 2>&1";
-    id_ = fork();
-    if (id_ == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGTERM);
-      execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
-      _exit(1);
-    }
-    setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
-    setenv("PULSE_COOKIE", (here + "/cookie").c_str(), 1);
-    while (IsRunning() && !std::filesystem::exists(socket))
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    if (IsRunning()) {
-      listener_ = std::jthread([this] { Listen(); });
-    } else {
-      ADD_FAILURE() << "PulseAudio doesn't start: " << ReadText(folder_ / "log");
-    }
+      : speakers_(speakers), speaker_count_(1 + std::ranges::count(speakers, ',')) {
+    setenv("PULSE_SERVER", ("unix:" + socket_).c_str(), 1);
+    setenv("PULSE_COOKIE", (folder_ / "cookie").c_str(), 1);
+    Start();
   }
   ~SoundServer() {
-    if (IsRunning()) {
-      kill(id_, SIGTERM);
-      waitpid(id_, nullptr, 0);
-    }
+    End(SIGTERM);
     unsetenv("PULSE_SERVER");
     unsetenv("PULSE_COOKIE");
   }
   SoundServer(const SoundServer&) = delete;
   SoundServer& operator=(const SoundServer&) = delete;
 
+  // Also anew, at the same address.
+  void Start() {
+    const std::string here = folder_.path().string(), pipe = here + "/speakers";
+    std::filesystem::remove(pipe);  // one that was killed has left it
+    // The speakers come before the socket, for which the test waits.
+    const std::string command =
+        "HOME=" + here + " XDG_RUNTIME_DIR=" + here + " exec pulseaudio -n --daemonize=no" +
+        " --exit-idle-time=-1 --use-pid-file=no --disable-shm" +
+        " -L 'module-pipe-sink format=float32le rate=48000 channels=" +
+        std::to_string(speaker_count_) + " channel_map=" + speakers_ + " file=" + pipe +
+        "' -L 'module-native-protocol-unix auth-anonymous=1 socket=" + socket_ + "' >" + here +
+        "/log 2>&1";
+    id_ = fork();
+    if (id_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);
+      execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
+      _exit(1);
+    }
+    while (IsRunning() && !Answers()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (IsRunning()) {
+      heard_.clear();
+      listener_ = std::jthread(&SoundServer::Listen, this, std::ifstream(pipe, std::ios::binary));
+    } else {
+      ADD_FAILURE() << "PulseAudio doesn't start: " << ReadText(folder_ / "log");
+    }
+  }
+  void End(int signal) {
+    if (!IsRunning()) return;
+    kill(id_, signal);
+    waitpid(std::exchange(id_, 0), nullptr, 0);
+    listener_ = {};
+  }
   bool IsRunning() {
     if (id_ > 0 && waitpid(id_, nullptr, WNOHANG) != 0) id_ = 0;
     return id_ > 0;
@@ -74,8 +85,17 @@ class SoundServer {
   }
 
  private:
-  void Listen() {
-    std::ifstream pipe(folder_ / "speakers", std::ios::binary);
+  // The socket's file is there a moment before the server listens.
+  bool Answers() const {
+    sockaddr_un address = {.sun_family = AF_UNIX};
+    socket_.copy(address.sun_path, sizeof address.sun_path - 1);
+    const int client = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const bool answers =
+        connect(client, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    close(client);
+    return answers;
+  }
+  void Listen(std::ifstream pipe) {
     std::vector<float> samples(speaker_count_);
     while (pipe.read(reinterpret_cast<char*>(samples.data()),
                      static_cast<std::streamsize>(samples.size() * sizeof(float)))) {
@@ -86,8 +106,10 @@ class SoundServer {
   }
 
   const TempFolder folder_;
+  const std::string socket_ = folder_ / "socket";
+  const std::string speakers_;
   const size_t speaker_count_;
-  pid_t id_;
+  pid_t id_ = 0;
   mutable std::mutex mutex_;
   std::vector<std::vector<float>> heard_;
   std::jthread listener_;  // ends when the server has closed the pipe

@@ -227,7 +227,7 @@ int XmaFrameDecoder::SendFrame(BitStream frame) {
   if (const int error = av_packet_make_writable(av_packet_); error < 0) return error;
   std::fill(std::ranges::copy(packet_bits_.bytes(), av_packet_->data).out,
             av_packet_->data + kHostPacketSize, 0);
-  // Of damage within the frame FFmpeg has told the log itself.
+  // FFmpeg has already logged damage within the frame.
   const int error = avcodec_send_packet(av_context_, av_packet_);
   return error == AVERROR_INVALIDDATA ? 0 : error;
 }

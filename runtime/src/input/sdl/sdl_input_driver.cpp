@@ -72,7 +72,8 @@ void SDLInputDriver::StartSDL() {
     QueueEvent({.gdevice = {.type = SDL_EVENT_GAMEPAD_ADDED, .which = *id}});
   }
   SDL_free(present);
-  controller_update_.Open(window_->app_context(), &SDL_PumpEvents);
+  // SDL_PumpEvents would also use SDL's audio, which another thread may be starting anew.
+  controller_update_.Open(window_->app_context(), &SDL_UpdateGamepads);
   log::Info(log::core_category(), "SDL input driver initialized successfully");
 }
 
