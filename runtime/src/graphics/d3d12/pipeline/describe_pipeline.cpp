@@ -211,10 +211,8 @@ std::optional<PipelineDescription> DescribePipeline(const RegisterFile& register
   }
   description.depth_clip = !registers.Get<reg::ClipControl>().clip_disable;
   if (host.uses_interlock) {
-    // The pixel shader does the rest, and takes two samples out of four.
-    const xenos::MsaaSamples samples = registers.Get<reg::SurfaceInfo>().msaa_samples;
-    description.msaa_samples =
-        samples == xenos::MsaaSamples::k2X ? xenos::MsaaSamples::k4X : samples;
+    // The pixel shader does the rest.
+    description.msaa_samples = registers.Get<reg::SurfaceInfo>().msaa_samples;
   } else {
     DescribeDepthBias(registers, is_polygonal, description);
     DescribeHostTargets(registers, request, is_polygonal, description);

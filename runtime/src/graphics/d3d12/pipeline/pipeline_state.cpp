@@ -121,13 +121,9 @@ void SetRasterizer(const PipelineDescription& description, const PipelineHost& h
 
 bool SetSamples(MsaaSamples samples, const PipelineHost& host, State& state) {
   if (samples > MsaaSamples::k4X) return false;
-  if (host.uses_interlock) {
-    state.SampleDesc.Count = 1;
-    state.SampleMask = UINT32_MAX;
-    state.RasterizerState.ForcedSampleCount = GetSampleCount(samples);
-    return samples != MsaaSamples::k2X;
-  }
-  state.SampleDesc.Count = host.targets.GetHostSampleCount(samples);
+  const uint32_t count = host.targets.GetHostSampleCount(samples);
+  state.SampleDesc.Count = host.uses_interlock ? 1 : count;
+  if (host.uses_interlock) state.RasterizerState.ForcedSampleCount = count;
   state.SampleMask = host.targets.GetHostSampleMask(samples);
   return true;
 }

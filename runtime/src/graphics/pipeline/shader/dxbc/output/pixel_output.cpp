@@ -55,11 +55,9 @@ bool DxbcShaderTranslator::is_alpha_tested() const {
 }
 
 void DxbcShaderTranslator::EndUncoveredPixel(const Src& coverage) {
-  if (edram_rov_used_) {
-    code_assembler_.OpRetC(When::kZero, coverage);
-  } else {
-    code_assembler_.OpDiscard(When::kZero, coverage);
-  }
+  // Occlusion queries count every pixel that is not discarded.
+  code_assembler_.OpDiscard(When::kZero, coverage);
+  if (edram_rov_used_) code_assembler_.OpRetC(When::kZero, coverage);
 }
 
 void DxbcShaderTranslator::EmitAlphaTest() {
