@@ -187,7 +187,7 @@ TEST_F(DescribeDrawTest, StoredWords) {
       {__LINE__,
        {{RB_BLENDCONTROL1, 0x0984'0E48}, {RB_BLENDCONTROL3, 0x0984'0E48}},
        {0, 0, kPlain, 0, 0,
-        1 | 7 << 1 | 6 << 5 | 10 << 9 | 2 << 13 | 4 << 16 | 9 << 20 | 4 << 24 | 5 << 27, 0,
+        1 | 7 << 1 | 6 << 5 | 13 << 9 | 2 << 13 | 4 << 16 | 9 << 20 | 4 << 24 | 5 << 27, 0,
         1 | 0x10020},
        [](PipelineRequest& r) {
          r.bound_targets = 0b10100;

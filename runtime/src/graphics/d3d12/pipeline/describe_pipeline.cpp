@@ -21,8 +21,8 @@ HostBlendFactor ToColorFactor(xenos::BlendFactor factor) {
   constexpr HostBlendFactor kFactors[32] = {
       kZero,           kOne,          kZero,        kZero,           kSrcColor,
       kInvSrcColor,    kSrcAlpha,     kInvSrcAlpha, kDestColor,      kInvDestColor,
-      kDestAlpha,      kInvDestAlpha, kBlendFactor, kInvBlendFactor, kBlendFactor,
-      kInvBlendFactor, kSrcAlphaSat,
+      kDestAlpha,      kInvDestAlpha, kBlendFactor, kInvBlendFactor, kAlphaFactor,
+      kInvAlphaFactor, kSrcAlphaSat,
   };
   return kFactors[static_cast<uint32_t>(factor)];
 }
@@ -224,7 +224,7 @@ bool CouldComeFromDraw(const PipelineDescription& description) {
   const auto vertex = VertexShaderModification::FromBits(description.vertex_modification);
   const auto has_known_factors = [](const PipelineRenderTarget& target) {
     return std::max<HostBlendFactor>({target.color_source, target.color_dest, target.alpha_source,
-                                      target.alpha_dest}) <= HostBlendFactor::kSrcAlphaSat;
+                                      target.alpha_dest}) <= HostBlendFactor::kInvAlphaFactor;
   };
   return vertex.user_clip_plane_count <= xenos::kUserClipPlaneCount &&
          vertex.host_type() <= HostVertexShaderType::kQuadDomainPatchIndexed &&
