@@ -37,6 +37,10 @@ Blending::Factor FactorOf(D3D12_BLEND blend, int component) {
       return plain(kConstant + component);
     case D3D12_BLEND_INV_BLEND_FACTOR:
       return inverse(kConstant + component);
+    case D3D12_BLEND_ALPHA_FACTOR:
+      return plain(kConstant + kAlpha);
+    case D3D12_BLEND_INV_ALPHA_FACTOR:
+      return inverse(kConstant + kAlpha);
     case D3D12_BLEND_SRC_ALPHA_SAT:
       return component == kAlpha ? inverse(kZero) : plain(kSaturatedAlpha);
   }

@@ -33,7 +33,7 @@ class ColorTarget {
   void WriteOneColor(std::span<const Block> blocks, const shader::Lanes* color) const;
 
  private:
-  // The texels are the old ones before.
+  // `texels` comes in with the old texels and leaves with the blended ones.
   void Blend(const shader::Lanes* color, shader::LaneMask lanes, PackedTexels& texels) const;
   void BlendByTable(std::span<const Block> blocks, const shader::Lanes* color) const;
   void ReadSample(std::span<const Quad> quads, uint32_t sample, PackedTexels& texels) const;

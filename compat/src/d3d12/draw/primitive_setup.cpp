@@ -16,7 +16,7 @@ namespace {
 // What is left fits the rasteriser's numbers.
 constexpr float kReach = 16000.0f;
 
-// Divisions by less would not end well.
+// Dividing by less would overflow.
 constexpr float kSmallestW = 1e-20f;
 
 int32_t ToFixed(float pixels) {

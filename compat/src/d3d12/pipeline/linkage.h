@@ -24,8 +24,6 @@ struct RecordLayout {
 struct RasterRecord : RecordLayout {
   uint32_t clip_count = 0;
   uint32_t cull_count = 0;
-
-  uint32_t first_cull() const { return 4 + clip_count; }
 };
 
 // An input component of a stage and its place in the record.

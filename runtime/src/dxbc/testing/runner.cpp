@@ -1,6 +1,6 @@
 #include "runner.h"
 
-#include <compat/shader.h>
+#include <compat/testing/shader_runner.h>
 
 #include <gtest/gtest.h>
 

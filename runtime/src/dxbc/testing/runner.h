@@ -7,7 +7,7 @@
 //   runner.Output(OperandType::kOutput, 0, 0, lane)     // o0.x
 #pragma once
 
-#include <compat/shader.h>
+#include <compat/testing/shader_runner.h>
 #include <orvane/dxbc/operand.h>
 
 #include <array>

@@ -426,6 +426,8 @@ TEST_P(TargetsTest, BlendFactorsAndOperations) {
       {D3D12_BLEND_SRC_ALPHA_SAT, {saturated, saturated, saturated, 1}},
       {D3D12_BLEND_BLEND_FACTOR, kFactor},
       {D3D12_BLEND_INV_BLEND_FACTOR, inverse(kFactor)},
+      {D3D12_BLEND_ALPHA_FACTOR, all(kFactor[3])},
+      {D3D12_BLEND_INV_ALPHA_FACTOR, all(1 - kFactor[3])},
   };
   const Resource buffer = CreateVertices(device_, Square(0, kSource));
   Canvas canvas(device_, kSize, kSize, DXGI_FORMAT_R32G32B32A32_FLOAT);

@@ -187,14 +187,14 @@ TEST_F(DescribeDrawTest, StoredWords) {
       {__LINE__,
        {{RB_BLENDCONTROL1, 0x0984'0E48}, {RB_BLENDCONTROL3, 0x0984'0E48}},
        {0, 0, kPlain, 0, 0,
-        1 | 7 << 1 | 6 << 5 | 10 << 9 | 2 << 13 | 4 << 16 | 9 << 20 | 4 << 24 | 5 << 27, 0,
+        1 | 7 << 1 | 6 << 5 | 13 << 9 | 2 << 13 | 4 << 16 | 9 << 20 | 4 << 24 | 5 << 27, 0,
         1 | 0x10020},
        [](PipelineRequest& r) {
          r.bound_targets = 0b10100;
          r.bound_formats[2] = 7;
          r.color_mask = 0x0F5F;
        }},
-      {__LINE__, {{RB_SURFACE_INFO, 0x10040}}, {0, 0, (kPlain ^ 7 << 14) | 2 << 11}, {}, true},
+      {__LINE__, {{RB_SURFACE_INFO, 0x10040}}, {0, 0, (kPlain ^ 7 << 14) | 1 << 11}, {}, true},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.line);
@@ -278,8 +278,9 @@ TEST_F(PipelineStateTest, SamplesFollowTheHost) {
   host.uses_interlock = true;
   StartCache();
   state = Describe(DepthOnly(6, 0)).value();
-  EXPECT_EQ(std::pair(state.SampleDesc.Count, state.RasterizerState.ForcedSampleCount),
-            std::pair(1u, 4u));
+  EXPECT_EQ(
+      std::tie(state.SampleDesc.Count, state.RasterizerState.ForcedSampleCount, state.SampleMask),
+      std::tuple(1u, 4u, 0b1001u));
   EXPECT_TRUE(state.PS.pShaderBytecode);
   EXPECT_FALSE(state.DepthStencilState.DepthEnable);
 

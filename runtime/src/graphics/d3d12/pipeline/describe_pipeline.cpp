@@ -21,8 +21,8 @@ HostBlendFactor ToColorFactor(xenos::BlendFactor factor) {
   constexpr HostBlendFactor kFactors[32] = {
       kZero,           kOne,          kZero,        kZero,           kSrcColor,
       kInvSrcColor,    kSrcAlpha,     kInvSrcAlpha, kDestColor,      kInvDestColor,
-      kDestAlpha,      kInvDestAlpha, kBlendFactor, kInvBlendFactor, kBlendFactor,
-      kInvBlendFactor, kSrcAlphaSat,
+      kDestAlpha,      kInvDestAlpha, kBlendFactor, kInvBlendFactor, kAlphaFactor,
+      kInvAlphaFactor, kSrcAlphaSat,
   };
   return kFactors[static_cast<uint32_t>(factor)];
 }
@@ -211,10 +211,8 @@ std::optional<PipelineDescription> DescribePipeline(const RegisterFile& register
   }
   description.depth_clip = !registers.Get<reg::ClipControl>().clip_disable;
   if (host.uses_interlock) {
-    // The pixel shader does the rest, and takes two samples out of four.
-    const xenos::MsaaSamples samples = registers.Get<reg::SurfaceInfo>().msaa_samples;
-    description.msaa_samples =
-        samples == xenos::MsaaSamples::k2X ? xenos::MsaaSamples::k4X : samples;
+    // The pixel shader does the rest.
+    description.msaa_samples = registers.Get<reg::SurfaceInfo>().msaa_samples;
   } else {
     DescribeDepthBias(registers, is_polygonal, description);
     DescribeHostTargets(registers, request, is_polygonal, description);
@@ -226,7 +224,7 @@ bool CouldComeFromDraw(const PipelineDescription& description) {
   const auto vertex = VertexShaderModification::FromBits(description.vertex_modification);
   const auto has_known_factors = [](const PipelineRenderTarget& target) {
     return std::max<HostBlendFactor>({target.color_source, target.color_dest, target.alpha_source,
-                                      target.alpha_dest}) <= HostBlendFactor::kSrcAlphaSat;
+                                      target.alpha_dest}) <= HostBlendFactor::kInvAlphaFactor;
   };
   return vertex.user_clip_plane_count <= xenos::kUserClipPlaneCount &&
          vertex.host_type() <= HostVertexShaderType::kQuadDomainPatchIndexed &&

@@ -40,13 +40,21 @@ D3D12_STENCIL_OP ToHost(xenos::StencilOp operation) {
 
 D3D12_BLEND ToHost(HostBlendFactor factor) {
   constexpr D3D12_BLEND kFactors[16] = {
-      D3D12_BLEND_ZERO,          D3D12_BLEND_ONE,
-      D3D12_BLEND_SRC_COLOR,     D3D12_BLEND_INV_SRC_COLOR,
-      D3D12_BLEND_SRC_ALPHA,     D3D12_BLEND_INV_SRC_ALPHA,
-      D3D12_BLEND_DEST_COLOR,    D3D12_BLEND_INV_DEST_COLOR,
-      D3D12_BLEND_DEST_ALPHA,    D3D12_BLEND_INV_DEST_ALPHA,
-      D3D12_BLEND_BLEND_FACTOR,  D3D12_BLEND_INV_BLEND_FACTOR,
+      D3D12_BLEND_ZERO,
+      D3D12_BLEND_ONE,
+      D3D12_BLEND_SRC_COLOR,
+      D3D12_BLEND_INV_SRC_COLOR,
+      D3D12_BLEND_SRC_ALPHA,
+      D3D12_BLEND_INV_SRC_ALPHA,
+      D3D12_BLEND_DEST_COLOR,
+      D3D12_BLEND_INV_DEST_COLOR,
+      D3D12_BLEND_DEST_ALPHA,
+      D3D12_BLEND_INV_DEST_ALPHA,
+      D3D12_BLEND_BLEND_FACTOR,
+      D3D12_BLEND_INV_BLEND_FACTOR,
       D3D12_BLEND_SRC_ALPHA_SAT,
+      D3D12_BLEND_ALPHA_FACTOR,
+      D3D12_BLEND_INV_ALPHA_FACTOR,
   };
   return kFactors[static_cast<uint32_t>(factor)];
 }
@@ -121,13 +129,9 @@ void SetRasterizer(const PipelineDescription& description, const PipelineHost& h
 
 bool SetSamples(MsaaSamples samples, const PipelineHost& host, State& state) {
   if (samples > MsaaSamples::k4X) return false;
-  if (host.uses_interlock) {
-    state.SampleDesc.Count = 1;
-    state.SampleMask = UINT32_MAX;
-    state.RasterizerState.ForcedSampleCount = GetSampleCount(samples);
-    return samples != MsaaSamples::k2X;
-  }
-  state.SampleDesc.Count = host.targets.GetHostSampleCount(samples);
+  const uint32_t count = host.targets.GetHostSampleCount(samples);
+  state.SampleDesc.Count = host.uses_interlock ? 1 : count;
+  if (host.uses_interlock) state.RasterizerState.ForcedSampleCount = count;
   state.SampleMask = host.targets.GetHostSampleMask(samples);
   return true;
 }

@@ -56,7 +56,7 @@ uint64_t SizeOf(FILE* file) {
   return static_cast<uint64_t>(std::max<int64_t>(filesystem::Tell(file), 0));
 }
 
-// Also readies a stream that was read for writing.
+// Also switches a stream from reading to writing.
 void CutOff(FILE* file, uint64_t length) {
   filesystem::Seek(file, 0, SEEK_END);
   filesystem::TruncateStdioFile(file, length);

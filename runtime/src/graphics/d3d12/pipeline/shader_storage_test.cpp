@@ -316,7 +316,7 @@ TEST_F(ShaderStorageTest, WhatNoDrawCanProduceIsSkippedAndKept) {
              d.vertex_modification |= uint64_t{4} << 32;
              d.geometry_shader = GeometryShaderType::kQuadList;
            },
-           [](auto& d) { d.render_targets[0].alpha_dest = HostBlendFactor{13}; },
+           [](auto& d) { d.render_targets[0].alpha_dest = HostBlendFactor{15}; },
            [](auto& d) { d.vertex_hash = d.pixel_hash; },
            [](auto& d) { d.pixel_hash = d.vertex_hash; },
            [](auto& d) { d.pixel_hash = 1; },

@@ -142,6 +142,7 @@ TEST(LoadShaders, AreSoundContainers) {
 TEST(TextureLoader, LoadsEveryFormatWithEveryShader) {
   LoadChecker checker({.faults = {.no_unaligned_block_textures = true}});
   checker.CheckAll(kFormats, false);
+  if (HasFailure()) return;  // which has also kept the other shaders from running
   EXPECT_EQ(checker.shaders_run(), AllShaders(false));
 }
 
@@ -161,6 +162,7 @@ TEST(TextureLoader, LoadsFromScaledMemoryWithEveryScaledShader) {
     SCOPED_TRACE(fmt::format("{}x{}", x, y));
     LoadChecker checker({.bindless = x != 3, .scale_x = x, .scale_y = y});
     checker.CheckAll(kScalable, true);
+    if (HasFailure()) return;
     EXPECT_EQ(checker.shaders_run(), AllShaders(true));
   }
 }

@@ -31,6 +31,8 @@ enum class HostBlendFactor : uint32_t {
   kBlendFactor,
   kInvBlendFactor,
   kSrcAlphaSat,
+  kAlphaFactor,
+  kInvAlphaFactor,
 };
 
 struct PipelineRenderTarget {

@@ -335,6 +335,28 @@ TEST_P(Draws, StencilAndBlendConstantsApply) {
             }));
 }
 
+TEST_P(Draws, TheBlendConstantHasAnAlphaOfItsOwn) {
+  using enum xenos::BlendFactor;
+  const struct {
+    xenos::BlendFactor source, dest;
+    uint32_t color;  // of white on red
+  } cases[] = {{kConstantAlpha, kZero, 0x33333333},
+               {kConstantAlpha, kOneMinusConstantAlpha, 0xFF3333FF},
+               {kConstantColor, kOneMinusConstantAlpha, 0xFF00FFCC}};
+  scene.DrawVertices(Box({0, 0, 64, 64}, kRedValue), kBoxes)
+      .Set(cmd::BlendConstant{{0, 1, 0, 0.2f}});
+  int32_t row = 0;
+  for (const auto& test : cases) {
+    scene.Set(cmd::Blend{.source = test.source, .dest = test.dest})
+        .DrawVertices(Box({0, row, 64, row + 1}, {1, 1, 1, 1}), kBoxes);
+    ++row;
+  }
+  const auto expected = Paint([&](int, int y) {
+    return static_cast<size_t>(y) < std::size(cases) ? cases[y].color : kRed;
+  });
+  EXPECT_TRUE(testing::SameElements(Finish(scene), expected));
+}
+
 TEST_P(Draws, BadVertexBuffersFailOnlyTheirDraw) {
   using Type = xenos::FetchConstantType;
   testing::CapturedLog log(log::gpu_category(), LogLevel::kWarn);

@@ -1,6 +1,6 @@
 #include "float24_shaders.h"
 
-#include <compat/shader.h>
+#include <compat/testing/shader_runner.h>
 #include <gmock/gmock.h>
 #include <orvane/graphics/registers/value_conversions.h>
 

@@ -1,6 +1,6 @@
 #include "geometry_shader.h"
 
-#include <compat/shader.h>
+#include <compat/testing/shader_runner.h>
 #include <gmock/gmock.h>
 
 #include <cmath>

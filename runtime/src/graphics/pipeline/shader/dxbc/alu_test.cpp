@@ -72,6 +72,11 @@ TEST(ShaderArithmetic, Code) {
       {__LINE__,
        Alu(Scalar(S::kKillOne, R(0, "x"), R(1, "y"))),
        {"eq r6.x, r1.y, l(1.0)", "and r6.x, r6.x, l(0x3F800000)", "mov r0.x, r6.x"}},
+      // The sign is all that stays of an infinity.
+      {__LINE__,
+       Alu(Scalar(S::kReciprocalZeroed, R(0, ""), R(1, "x"))),
+       {"rcp r6.x, r1.x", "ne r11.x, |r6.x|, l(inf)", "or r11.x, r11.x, l(0x80000000)",
+        "and r6.x, r6.x, r11.x"}},
       {__LINE__, Alu(Scalar(S::kMul, R(0, ""), R(1, "x"))), {"mul r6.x, r1.x, r1.x"}},
       {__LINE__, Alu(Scalar(S::kRetainPrevious, R(0, "x"))), {"mov r0.x, r6.x"}},
       {__LINE__, Alu(Vector(V::kMul, R(0, ""), R(1), R(2))), {}},

@@ -2,7 +2,7 @@
 // the processor does to decode the result.
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 
-#include <compat/shader.h>
+#include <compat/testing/shader_runner.h>
 #include <orvane/graphics/pipeline/shader/dxbc_shader_translator.h>
 
 #include <benchmark/benchmark.h>

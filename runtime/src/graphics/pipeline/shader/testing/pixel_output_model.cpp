@@ -370,8 +370,9 @@ uint32_t GetAlphaCoverage(const PixelOutputState& state, const FinishedPixel& pi
   return covered;
 }
 
-void OutputPixel(const PixelOutputState& state, const FinishedPixel& pixel,
+bool OutputPixel(const PixelOutputState& state, const FinishedPixel& pixel,
                  std::span<uint32_t> edram) {
+  bool is_seen = false;
   const uint32_t alpha_coverage = GetAlphaCoverage(state, pixel);
   for (uint32_t sample = 0; sample < state.sample_count; ++sample) {
     const uint32_t host_sample = GetHostSample(state.sample_count, sample);
@@ -383,6 +384,7 @@ void OutputPixel(const PixelOutputState& state, const FinishedPixel& pixel,
         !TestDepthStencil(state, pixel, sample, edram[address(state.depth_base_tile, 1, true)])) {
       continue;
     }
+    is_seen = true;
     for (uint32_t i = 0; i < 4; ++i) {
       if (!pixel.colors[i]) continue;
       const ColorTarget& target = state.targets[i];
@@ -390,6 +392,7 @@ void OutputPixel(const PixelOutputState& state, const FinishedPixel& pixel,
                   address(target.base_tile, Is64bpp(target.format) ? 2 : 1, false), edram);
     }
   }
+  return is_seen;
 }
 
 SystemConstants PixelOutputState::MakeConstants() const {

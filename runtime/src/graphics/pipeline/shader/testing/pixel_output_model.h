@@ -81,7 +81,8 @@ struct FinishedPixel {
   std::optional<float> shader_depth;
 };
 
-void OutputPixel(const PixelOutputState& state, const FinishedPixel& pixel,
+// Returns whether any sample has passed all tests.
+bool OutputPixel(const PixelOutputState& state, const FinishedPixel& pixel,
                  std::span<uint32_t> edram);
 
 // The parts of it.

@@ -55,10 +55,8 @@ void DxbcShaderTranslator::EmitPsiOutputMerger() {
     });
   }
 
-  if (!is_depth_only_pixel_shader_) {
-    a.OpAnd(test, coverage, Src::L(0b1111));
-    a.OpRetC(When::kZero, test);
-  }
+  a.OpAnd(test, coverage, Src::L(0b1111));
+  EndUncoveredPixel(test);
   PopSystemTemp();
   for (uint32_t i = 0; i < 4; ++i) {
     if (usage().color_targets_written >> i & 1) EmitPsiColorTargetWrite(i);

@@ -156,7 +156,7 @@ void DxbcShaderTranslator::EmitPsiDepthStencilTest() {
     a.OpMovC(is_needed, difference, Src::L(1.0f), is_needed);
     a.OpDerivRtyCoarse(difference, is_needed);
     a.OpMovC(is_needed, difference, Src::L(1.0f), is_needed);
-    a.OpRetC(When::kZero, is_needed);
+    EndUncoveredPixel(is_needed);
   }
   a.OpEndIf();
   PopSystemTemp(2);

@@ -37,6 +37,7 @@ struct GuestProgram {
   bool kills = false;           // Where y of the fifth is above 0.
   bool exports_memory = false;  // To nowhere, but the test of depth comes last then.
   bool is_conditional = false;  // Writes its last color only where z of the fifth is above 0.
+  bool shows_slopes = false;    // The first color is how twice its x and y change on the screen.
 };
 constexpr uint32_t kControls = 4;
 constexpr uint32_t kInterpolatorCount = 5;
@@ -47,6 +48,10 @@ std::vector<uint32_t> Assemble(const GuestProgram& program) {
     block.push_back(Alu(Vector(V::kKillGreater, R(5, "x"), R(kControls, "y"), R(5))));
   }
   block.push_back(Alu(Scalar(S::kPredicateGreater, R(5, "x"), R(kControls, "z"))));
+  if (program.shows_slopes) {
+    block.push_back(Alu(Vector(V::kAdd, R(5), R(0), R(0))));
+    block.push_back(TextureFetch(FetchOpcode::kGetGradients, R(0), R(5, "xy"), 0));
+  }
   const uint32_t last = program.is_conditional ? std::bit_width(program.colors) - 1 : 4;
   for (uint32_t i = 0; i < 4; ++i) {
     if (!(program.colors >> i & 1)) continue;
@@ -106,21 +111,25 @@ class Interlock {
     for (int i = 0; i < 3; ++i) AddPixel(pixel);
   }
 
-  // Runs all pixels; false if the framebuffers differ afterwards.
+  // Runs all pixels; false if the framebuffers differ afterwards, or something else was seen.
   bool Run(const PixelOutputState& state) {
     const SystemConstants constants = state.MakeConstants();
     std::vector<uint32_t>& words = runner_.constants[0];
     words.resize(sizeof constants / 4);
     std::memcpy(words.data(), &constants, sizeof constants);
-    runner_.Run((1u << pixels_.size()) - 1);
-    for (const Pixel& pixel : pixels_) {
-      if (!pixel.is_killed) OutputPixel(state, pixel, expected);
+    const uint32_t lanes = (1u << pixels_.size()) - 1;
+    const uint32_t seen = lanes & ~runner_.Run(lanes);
+    uint32_t expected_seen = 0;
+    for (uint32_t lane = 0; lane < pixels_.size(); ++lane) {
+      const Pixel& pixel = pixels_[lane];
+      if (!pixel.is_killed && OutputPixel(state, pixel, expected)) expected_seen |= 1u << lane;
     }
     pixels_.clear();
+    EXPECT_EQ(seen, expected_seen);
     const auto [word, model] = std::ranges::mismatch(edram(), expected, IsSameWord);
     if (word == edram().end()) {
       expected = edram();
-      return true;
+      return seen == expected_seen;
     }
     ADD_FAILURE() << std::hex << "Word 0x" << word - edram().begin() << " is 0x" << *word
                   << " instead of 0x" << *model;
@@ -305,6 +314,26 @@ TEST(Interlock, DepthAndStencil) {
       EXPECT_EQ(shader.edram()[kAddress], test.after) << std::hex << shader.edram()[kAddress];
       EXPECT_EQ(shader.edram()[0] != 0, test.is_drawn);
     }
+  }
+}
+
+// Two of them are hidden, and what the others compute with them must still be there.
+TEST(Interlock, HiddenPixelsStayForTheirQuad) {
+  Interlock shader({.shows_slopes = true}, {}, 2);
+  const PixelOutputState state = {
+      .has_depth_stencil = true, .depth_base_tile = 1, .depth_function = kLess};
+  for (const bool hides_row : {false, true}) {
+    SCOPED_TRACE(hides_row);
+    for (uint32_t i = 0; i < 4; ++i) {
+      const uint32_t x = i % 2, y = i / 2;
+      auto pixel = MakePixel(x, y, {0.25f, 0.5f, 0, 0});
+      pixel.interpolators[0] = {0.125f * static_cast<float>(x) + 0.25f * static_cast<float>(y)};
+      pixel.depth = 0.5f;
+      const bool is_hidden = (hides_row ? y : x) == 0;
+      shader.Set(GetSampleAddress(state, 1, x, y, 0, 1, true), is_hidden ? 0 : 0xFFFFFF00);
+      shader.AddPixel(pixel);
+    }
+    EXPECT_TRUE(shader.Run(state));
   }
 }
 

@@ -55,11 +55,9 @@ bool DxbcShaderTranslator::is_alpha_tested() const {
 }
 
 void DxbcShaderTranslator::EndUncoveredPixel(const Src& coverage) {
-  if (edram_rov_used_) {
-    code_assembler_.OpRetC(When::kZero, coverage);
-  } else {
-    code_assembler_.OpDiscard(When::kZero, coverage);
-  }
+  // Occlusion queries count every pixel that is not discarded.
+  code_assembler_.OpDiscard(When::kZero, coverage);
+  if (edram_rov_used_) code_assembler_.OpRetC(When::kZero, coverage);
 }
 
 void DxbcShaderTranslator::EmitAlphaTest() {
@@ -179,7 +177,7 @@ void DxbcShaderTranslator::EmitAlphaToCoverageSample(bool is_first_sample, uint3
   a.OpMad(temp, dither_offset, Src::L(-dither_step), Src::L(threshold));
   a.OpGe(temp, Scalar(temps_.system_temps_color[0], 3), temp);
   if (edram_rov_used_) {
-    // With the sample goes its depth that is yet to be written.
+    // A dropped sample must not write its pending depth either.
     a.OpOr(temp, temp, Src::L(~(0x11u << sample)));
     a.OpAnd(coverage, coverage, temp);
   } else if (is_first_sample) {

@@ -1,6 +1,7 @@
 #include "d3d12/shader/testing/test_shader.h"
 
 #include <compat/shader.h>
+#include <compat/testing/shader_runner.h>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

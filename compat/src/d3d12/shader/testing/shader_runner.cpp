@@ -1,6 +1,6 @@
 #include "d3d12/shader/engine/executor.h"
 
-#include <compat/shader.h>
+#include <compat/testing/shader_runner.h>
 
 #include <map>
 
