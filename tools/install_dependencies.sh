@@ -15,7 +15,7 @@ test_packages='clang-format libgtest-dev libgmock-dev libbenchmark-dev libxcb-xf
 [ -e /usr/share/doc/pipewire-alsa ] || test_packages="$test_packages pulseaudio"
 [ "$1" = program ] || packages="$packages $test_packages"
 imgui=/usr/local/src/imgui  # is compiled into the project
-sdl_unfinished=/usr/local/src/sdl_unfinished
+sdl_unfinished=/usr/local/src/sdl_unfinished  # there until all of it is on the disk
 
 if ! command -v apt-get >/dev/null; then
   echo "There is no apt here. The build needs SDL 3, the source of Dear ImGui 1.90 in $imgui,"
