@@ -31,8 +31,8 @@ set(VEYRA_TRANSLATED_OPTIONS
 # A library of translated units. Their code becomes one section of the program, by which the runtime
 # knows where it may stop guest threads. The compiler names no sections for whole units, so theirs is
 # renamed. Without that place of its own for rarely used code, GCC gives it wrong unwind tables, so it
-# stays with the rest. Programs that find the units only through static initialisers link the whole
-# archive.
+# stays with the rest. Programs link the whole archive, since nobody else names what some units define:
+# static initialisers, and functions that take the place of the runtime's own.
 function(veyra_translated_library name)
   add_library(${name} STATIC ${ARGN})
   target_compile_options(${name} PRIVATE ${VEYRA_TRANSLATED_OPTIONS}

@@ -105,6 +105,9 @@ TEST_F(RunScript, RenewsTheSampleAndKeepsWhatIsThePlayers) {
   EXPECT_EQ(ReadText(root_ / "play/sample/veyra.toml"), "the player's");
   EXPECT_EQ(ReadText(root_ / "play/sample/game/default.xex"), "second");
   EXPECT_FALSE(fs::exists(root_ / "play/sample/game/stay"));  // nobody could end it
+  Put("play/sample/veyra.toml", "");                          // as a power cut leaves it
+  ASSERT_EQ(Run(""), 0);
+  EXPECT_EQ(ReadText(root_ / "play/sample/veyra.toml"), "the sample's");
 }
 
 TEST_F(RunScript, StartsNothingWhereNothingCanBeSaved) {

@@ -4,6 +4,7 @@
     tools/check_includes.py     names each include against the order, and fails when there is one
 
 The order is that of the lists in runtime/CMakeLists.txt and runtime/src/graphics/CMakeLists.txt.
+The rest of graphics comes before all of graphics/d3d12.
 Tests may include what they like.
 """
 import glob
@@ -14,6 +15,7 @@ import sys
 ORDERS = [('runtime/CMakeLists.txt', r'src/(\w+)', r'runtime/(?:src|include/orvane)/(\w+)/'),
           ('runtime/src/graphics/CMakeLists.txt', r'd3d12/(\w+)',
            r'runtime/(?:src|include/orvane)/graphics/d3d12/(\w+)/')]
+GRAPHICS = r'runtime/(?:src|include/orvane)/graphics/'
 FOR_TESTS = re.compile(r'_(test|bench)\.cpp$|/testing/')
 ROOTS = ['runtime/include', 'runtime/src']
 
@@ -48,6 +50,10 @@ def main():
             elif order.index(other[1]) > order.index(own[1]):
                 faults.append(f'  {line}: "{own[1]}" may not include {included}, since "{other[1]}" '
                               f'comes after it in {lists}')
+    for line, file, included in everything:
+        if re.match(GRAPHICS + '(?!d3d12/)', file) and re.match(GRAPHICS + 'd3d12/', included):
+            faults.append(f'  {line}: "graphics" may not include {included}, since "graphics/d3d12" '
+                          f'comes after it')
     if faults:
         print('Each area includes only those before it:', *sorted(set(faults)), sep='\n')
     return bool(faults)

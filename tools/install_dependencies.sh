@@ -15,6 +15,7 @@ test_packages='clang-format libgtest-dev libgmock-dev libbenchmark-dev libxcb-xf
 [ -e /usr/share/doc/pipewire-alsa ] || test_packages="$test_packages pulseaudio"
 [ "$1" = program ] || packages="$packages $test_packages"
 imgui=/usr/local/src/imgui  # is compiled into the project
+sdl_unfinished=/usr/local/src/sdl_unfinished  # there until all of it is on the disk
 
 if ! command -v apt-get >/dev/null; then
   echo "There is no apt here. The build needs SDL 3, the source of Dear ImGui 1.90 in $imgui,"
@@ -26,13 +27,15 @@ has_packages() {
   states=$(dpkg-query -W -f '${db:Status-Status}\n' $packages 2>/dev/null) &&
     ! echo "$states" | grep -qvx installed
 }
-has_sdl() { pkgconf --exists sdl3; }
+has_sdl() { [ ! -e $sdl_unfinished ] && pkgconf --exists sdl3 2>/dev/null; }
 if has_packages && has_sdl && [ -e $imgui ]; then exit 0; fi
 
 if [ "$(id -u)" != 0 ]; then
   echo "Installing the build tools and libraries needs root; asking for it once."
   # Where root has a password, there may be a sudo that this user may not run.
-  if command -v sudo >/dev/null && sudo -v; then exec sudo "$0" "$1"; else exec su -c "'$0' $1"; fi
+  if command -v sudo >/dev/null && sudo -v; then exec sudo "$0" "$1"; fi
+  echo "Please enter the password of root, not your own."
+  exec su -c "'$0' $1"
 fi
 export DEBIAN_FRONTEND=noninteractive
 
@@ -45,9 +48,13 @@ install() {
 }
 # It does not wait by itself for another apt that has the lists. A source that is gone is no reason
 # to wait: the other lists are new.
-lists_are_busy() { apt-get update 2>&1 | tee /dev/stderr | grep lists/lock >/dev/null; }
+lists_are_busy() { ! apt-get update 2>&1 | sed -u '/lists\/lock/q1'; }
 tries=0
 while lists_are_busy && [ $((tries += 1)) != 30 ]; do sleep 10; done
+if ! apt-cache show cmake >/dev/null 2>&1; then
+  echo "So apt has no lists of packages yet, and nothing can be installed."
+  exit 1
+fi
 if ! has_sdl && apt-cache show libsdl3-dev >/dev/null 2>&1; then
   packages="$packages libsdl3-dev"
 fi
@@ -74,7 +81,10 @@ install dpkg-dev
 if [ ! -e $imgui ]; then
   get_sources source --only-source imgui
   mkdir -p "$(dirname $imgui)"
-  mv imgui-*/ $imgui
+  rm -rf $imgui.new
+  mv imgui-*/ $imgui.new
+  sync  # or a power cut would leave empty files
+  mv $imgui.new $imgui
 fi
 if ! has_sdl; then  # with audio and gamepads only
   install libasound2-dev libpulse-dev libpipewire-0.3-dev libudev-dev
@@ -83,6 +93,9 @@ if ! has_sdl; then  # with audio and gamepads only
     -DSDL_VIDEO=OFF -DSDL_HAPTIC=OFF -DSDL_POWER=OFF -DSDL_SENSOR=OFF -DSDL_DIALOG=OFF \
     -DSDL_DBUS=OFF -DSDL_IBUS=OFF -DSDL_LIBURING=OFF -DSDL_TEST_LIBRARY=OFF \
     -DSDL_UNIX_CONSOLE_BUILD=ON
+  touch $sdl_unfinished
   cmake --build sdl --target install
   ldconfig
+  sync
+  rm $sdl_unfinished
 fi

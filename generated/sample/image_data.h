@@ -54,6 +54,7 @@ inline constexpr uint32_t kCode = 0x82180000;
   IMPORT(xboxkrnl.exe, 0x0FE, 0x82182010, NtWaitForMultipleObjectsEx)       \
   IMPORT(xboxkrnl.exe, 0x197, 0x82182020, XexGetProcedureAddress)           \
   IMPORT(xam.xex, 0x3F1, 0x82182030, RtlDebugPrint)                         \
+  IMPORT(xboxkrnl.exe, 0x14A, 0x82182040, RtlUpperChar)                     \
   IMPORT(xboxkrnl.exe, 0x1B6, 0x82182100, VdEnableRingBufferRPtrWriteBack)  \
   IMPORT(xboxkrnl.exe, 0x1C3, 0x82182110, VdInitializeRingBuffer)           \
   IMPORT(xboxkrnl.exe, 0x1CA, 0x82182120, VdQueryVideoMode)                 \
@@ -133,6 +134,7 @@ struct alignas(16) ReadOnlyData {
   char options[96] = "Options: the archive reads '{:s}' and '{:s}'; the title has changed {} of 2.";
 
   char stub[80] = "Exports: the system leaves the next one out and says so.";
+  char own_export[80] = "Exports: the game brings RtlUpperChar itself, which makes '{:c}' of 'x'.";
   char lookup[80] = "Exports: found by its number and called, Add gives 40 + 2 = {}.";
 
   char pad[96] = "Input: player 1 holds the buttons {:04X}, the stick at {:04X}; keystroke {:04X}.";

@@ -1,0 +1,185 @@
+// The scripts that install what the build needs, and that build, on a machine whose tools are a few
+// lines of shell.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <regex>
+#include <string>
+
+#include "testing/temp_folder.h"
+
+namespace veyra {
+namespace {
+
+namespace fs = std::filesystem;
+using orvane::testing::ReadText;
+using ::testing::AllOf;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::MatchesRegex;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+// The tools find the test's folder in $HERE.
+class Script : public ::testing::Test {
+ protected:
+  void PutTool(const std::string& name, const std::string& commands) const {
+    const fs::path path = folder_ / name;
+    orvane::testing::WriteText(path, "#!/bin/sh\n" + commands + '\n');
+    fs::permissions(path, fs::perms::owner_all);
+  }
+  int Run(const std::string& environment, const std::string& command) const {
+    const std::string here = folder_.path().string();
+    const std::string line = "env --default-signal=INT HERE=" + here + " TMPDIR=" + here +
+                             "/temporary PATH=" + here + ":$PATH " + environment + ' ' + here +
+                             '/' + command + " >" + here + "/output 2>&1";
+    return WEXITSTATUS(std::system(line.c_str()));
+  }
+  std::string Output() const { return ReadText(folder_ / "output"); }
+
+  const orvane::testing::TempFolder folder_;
+};
+
+class InstallScript : public Script {
+ protected:
+  InstallScript() {
+    fs::create_directory(folder_ / "temporary");
+    fs::create_directories(folder_ / "local/src/imgui");
+    const std::string local = folder_ / "local";
+    orvane::testing::WriteText(
+        folder_ / "install",
+        std::regex_replace(ReadText(INSTALL_SCRIPT), std::regex("/usr/local"), local));
+    fs::permissions(folder_ / "install", fs::perms::owner_all);
+    PutTool("id", "echo ${USER_ID:-0}");
+    PutTool("dpkg-query", "exit 1");
+    PutTool("pkgconf", "exit 1");
+    PutTool("sleep", "");
+    PutTool("sync", "");
+    PutTool("dpkg", "touch $HERE/configured");
+    PutTool("apt-cache", "[ $2 = cmake ]");
+    PutTool("apt-get", "");
+    PutTool("cmake", "");
+    PutTool("ldconfig", "");
+  }
+  int Run(const std::string& environment = "") const {
+    return Script::Run(environment, "install program");
+  }
+};
+
+TEST_F(InstallScript, AsksForRootsPasswordWhereTheUserMayNotRunSudo) {
+  PutTool("su", "echo \"su $*\"");
+  PutTool("sudo", "[ \"$1\" != -v ] && echo \"sudo $*\"");
+  const std::string script = folder_ / "install";
+  EXPECT_EQ(Run("USER_ID=1000"), 0);
+  EXPECT_THAT(Output(),
+              HasSubstr("the password of root, not your own.\nsu -c '" + script + "' program\n"));
+  PutTool("sudo", "[ \"$1\" = -v ] || echo \"sudo $*\"");
+  EXPECT_EQ(Run("USER_ID=1000"), 0);
+  EXPECT_THAT(Output(), EndsWith("once.\nsudo " + script + " program\n"));
+}
+
+TEST_F(InstallScript, WaitsForAnotherAptAndFinishesWhatAPowerCutLeft) {
+  PutTool("sleep", "touch $HERE/waited");
+  PutTool("apt-get", R"(case "$*" in
+      update)
+        [ -e $HERE/waited ] && touch $HERE/updated && exit
+        echo 'E: Could not get lock /var/lib/apt/lists/lock. It is held by process 7' >&2
+        exit 100 ;;
+      *" g++ "*) [ -e $HERE/configured ] && [ -e $HERE/updated ] || exit 100; echo "installs $*" ;;
+    esac)");
+  PutTool("apt-cache", "");
+  EXPECT_EQ(Run(), 0);
+  EXPECT_THAT(Output(), HasSubstr(" libsdl3-dev\n"));
+}
+
+TEST_F(InstallScript, DoesNotWaitForASourceThatIsGone) {
+  PutTool("sleep", "echo waits");
+  PutTool("apt-get", R"([ "$*" != update ] || {
+      echo "E: The repository 'http://example.org stable Release' no longer has a Release file."
+      exit 100
+    } >&2)");
+  Run();
+  EXPECT_THAT(Output(), AllOf(HasSubstr("no longer has"), Not(HasSubstr("waits"))));
+}
+
+TEST_F(InstallScript, EndsWithTheReasonWhereThereIsNoNetwork) {
+  PutTool("apt-cache", "exit 1");
+  PutTool("apt-get", "[ $1 = update ] && echo 'Temporary failure resolving' || echo 'Note, ...'");
+  EXPECT_EQ(Run(), 1);
+  EXPECT_THAT(Output(), MatchesRegex("Temporary failure resolving\n[^\n]* no lists [^\n]*\n"));
+}
+
+TEST_F(InstallScript, LeavesNothingBehindWhenItIsInterrupted) {
+  PutTool("cmake", "echo builds; kill -INT $PPID");
+  EXPECT_EQ(Run(), 1);
+  EXPECT_THAT(Output(), HasSubstr("builds"));
+  EXPECT_TRUE(fs::is_empty(folder_ / "temporary"));
+}
+
+TEST_F(InstallScript, FetchesLibrariesAgainThatWereNotOnTheDiskWhenThePowerWentOff) {
+  fs::remove(folder_ / "local/src/imgui");
+  PutTool("apt-get", R"(for name; do :; done
+    case "$*" in *" --only-source "*) mkdir $name-1; echo $name >>$HERE/fetched ;; esac)");
+  PutTool("cmake", "[ $1 != --build ] || touch $HERE/sdl");
+  PutTool("pkgconf", "[ -e $HERE/sdl ]");
+  PutTool("sync", "[ \"$(tail -n 1 $HERE/fetched)\" != \"$LAST\" ] || kill -KILL $PPID");
+  Run("LAST=imgui");
+  Run("LAST=libsdl3");
+  EXPECT_EQ(Run(), 0);
+  EXPECT_EQ(Run(), 0);
+  EXPECT_EQ(ReadText(folder_ / "fetched"), "imgui\nimgui\nlibsdl3\nlibsdl3\n");
+}
+
+class BuildScript : public Script {
+ protected:
+  BuildScript() {
+    fs::create_directory(folder_ / "tools");
+    fs::copy(BUILD_SCRIPT, folder_ / "tools");
+    PutTool("tools/install_dependencies.sh", "");
+    PutTool("cat", "echo $BOOT");
+    PutTool("sync", "echo syncs; eval \"$WHILE_SYNCING\"");
+    // Takes files that are there for done, as ninja does. Files have the time of the last tick.
+    PutTool("cmake", R"([ $1 = --build ] || exec mkdir -p build/$2
+      touch $2/.ninja_log
+      [ -e $2/first.o ] || { sleep 0.02; echo compiles; touch $2/first.o; }
+      eval "$MEANWHILE")");
+  }
+  int Build(const std::string& environment) const {
+    return Run(environment, "tools/build.sh release");
+  }
+};
+
+TEST_F(BuildScript, BuildsAnewWhatWasNotOnTheDiskWhenThePowerWentOff) {
+  struct Case {
+    int line;
+    std::string first;
+    std::string second;
+    bool is_built_anew;
+  };
+  const Case cases[] = {
+      {__LINE__, "MEANWHILE='kill -KILL $PPID'", "BOOT=2", true},
+      {__LINE__, "WHILE_SYNCING='kill -KILL $PPID'", "BOOT=2", true},
+      {__LINE__, "", "BOOT=2", false},
+      {__LINE__, "MEANWHILE='kill -KILL $PPID'", "BOOT=1", false},
+      {__LINE__, "MEANWHILE='kill -INT $PPID; trap - INT; kill -INT $$'", "BOOT=2", false},
+      {__LINE__, "MEANWHILE='exit 1'", "BOOT=2", false},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.line);
+    fs::remove_all(folder_ / "build");
+    Build("BOOT=1 " + c.first);
+    EXPECT_THAT(Output(), StartsWith("compiles\n"));
+    EXPECT_EQ(Build(c.second), 0);
+    if (c.is_built_anew) {
+      EXPECT_THAT(Output(), EndsWith("is built anew.\ncompiles\nsyncs\n"));
+      EXPECT_EQ(Build("BOOT=3"), 0);
+    }
+    EXPECT_EQ(Output(), "");
+  }
+}
+
+}  // namespace
+}  // namespace veyra
