@@ -165,6 +165,20 @@ TEST_P(GamepadsTest, MotorsStopWhenTheGameHasEnded) {
   EXPECT_EQ(motors, 0u);
 }
 
+TEST_P(GamepadsTest, ThePadThatComesNextRunsNoMotorsOfTheLast) {
+  const VirtualPad first;
+  std::optional<VirtualPad> pad(std::in_place);
+  ASSERT_EQ(Poll(1), 0u);
+  X_INPUT_VIBRATION vibration = {1, 2};
+  ASSERT_EQ(game_.input().SetState(1, &vibration), 0u);
+  pad.reset();
+  game_.input().RestMotors(true);
+  uint32_t motors = 0;
+  pad.emplace([&](uint16_t left, uint16_t right) { motors = left << 16 | right; });
+  game_.input().RestMotors(false);
+  EXPECT_EQ(motors, 0u);
+}
+
 TEST_P(GamepadsTest, KeysAndTheSilentPadAreNoGamepads) {
   cvar::SetFlagByName("mnk_mode", "true");
   {

@@ -120,7 +120,8 @@ void InputSystem::RestMotors(bool are_resting) {
   if (std::exchange(are_motors_resting_, are_resting) == are_resting) return;
   for (uint32_t user = 0; user < kUserCount; ++user) {
     X_INPUT_VIBRATION vibration = are_resting ? X_INPUT_VIBRATION{} : wanted_vibrations_[user];
-    RunMotors(user, &vibration);
+    // The pad that the game wanted it of may have gone, and another may come.
+    if (!IsSuccess(RunMotors(user, &vibration))) wanted_vibrations_[user] = {};
   }
 }
 

@@ -69,6 +69,7 @@ void TakePadNavigation(ImGuiIO& io, bool heeds_presses) {
   const auto now = static_cast<uint32_t>(Clock::QueryHostUptimeMillis());
   for (DWORD port = 0; port < XUSER_MAX_COUNT; ++port) {
     Pad& pad = pads[port];
+    if (!heeds_presses) pad.heard_press = 0;  // one that the last dialog heard may still be held
     const XINPUT_GAMEPAD state = Read(port);
     while (const auto stroke = pad.keystrokes.Next(state, port, now)) {
       Take(*stroke, pad, heeds_presses, io);

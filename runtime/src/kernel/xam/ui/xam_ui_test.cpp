@@ -385,6 +385,27 @@ TEST_F(XamDialogs, KeysAndPadsAnswerABoxWhoseActiveButtonIsMarked) {
   }
 }
 
+TEST_F(XamDialogs, AButtonThatStaysDownAnswersOneBoxOnly) {
+  VirtualPad pad;
+  auto first = ShowBox(u"Yes");
+  AwaitDialogs(1);
+  pad.Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  Settle();
+  std::this_thread::sleep_for(3100ms);  // longer than the box waits for the release
+  Settle();
+  EXPECT_THAT(first.get(), ElementsAre(0, 2));
+  auto second = ShowBox(u"Yes");
+  AwaitDialogs(1);
+  for (int repetition = 0; repetition < 2; ++repetition) {
+    std::this_thread::sleep_for(450ms);
+    Settle();
+  }
+  pad.Release(SDL_GAMEPAD_BUTTON_SOUTH);
+  Settle();
+  Press(kEscape);
+  EXPECT_THAT(second.get(), ElementsAre(1223, 2));
+}
+
 // While something else is drawn over the game, the keys for it are heard as well.
 TEST_F(XamDialogs, AKeyThatIsHeldForTheGameTypesAndAnswersNothing) {
   const FunctionDialog menu(&drawer_);
