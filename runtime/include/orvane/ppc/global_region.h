@@ -1,7 +1,7 @@
 // The global critical region stands in for the console's disabled interrupts: one recursive lock
 // for the whole process. Translated code holds it from the instruction that disables interrupts to
 // the one that restores them, and the runtime holds it around what it shares with guest interrupt
-// handlers and guest threads. It comes before every other lock.
+// handlers and guest threads. It comes before every other lock but those that wait for a disk.
 //
 // Translated code includes this header, so nothing here is noexcept or has a destructor. Host code
 // locks with std::lock_guard and std::unique_lock.

@@ -75,8 +75,7 @@ Outcome OpenOrCreate(const Request& request) {
   if (exists) {
     return {Content().OpenContent(root_name, owner, record), Disposition::kOpened, owner};
   }
-  const uint64_t player = ActiveXuid();
-  return {Content().CreateContent(root_name, player, record), Disposition::kCreated, player};
+  return {Content().CreateContent(root_name, owner, record), Disposition::kCreated, owner};
 }
 
 X_RESULT brXamContentCreate(u32 user_index, mapped_string root_name,

@@ -260,9 +260,12 @@ TEST_F(XamContent, SavesThatWereCopiedToAllPlayersAreAnyones) {
   copy(everyones, own, std::filesystem::copy_options::recursive);
   EXPECT_EQ(Call(__imp__XamContentDelete, 0, record), 0u);  // the player's own
   EXPECT_THAT(List(1), ElementsAre("save"));
-  EXPECT_EQ(Create("save", record, 2), Created(0, 1));  // in place of the other
+  // A new one takes the other's place, also when the player's own folder takes none.
+  remove_all(own);
+  create_symlink("/nowhere", own);
+  EXPECT_EQ(Create("save", record, 2), Created(0, 1));
   CloseRoot("save");
-  EXPECT_TRUE(exists(HeaderOf("save")));
+  EXPECT_TRUE(exists(everyones / "4F560001/Headers/00000001/save.header"));
   EXPECT_EQ(Call(__imp__XamContentDelete, 0, record), 0u);
   EXPECT_THAT(List(1), ElementsAre());
 }

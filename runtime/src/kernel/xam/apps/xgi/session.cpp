@@ -46,7 +46,12 @@ void RemoveLocalMembers(SystemLinkSession& session, uint32_t count, std::span<co
   uint32_t& in_public = session.public_slots.local;
   uint32_t& in_private = session.private_slots.local;
   for (uint32_t i = 0; i < count && (in_public != 0 || in_private != 0); ++i) {
-    if (i < users.size() && session.local_users.erase(users[i]) == 0) continue;
+    if (i >= users.size()) {
+      session.local_users.clear();  // it may be any of them
+    } else if (session.local_users.erase(users[i]) == 0 &&
+               session.local_users.size() == in_public + in_private) {
+      continue;
+    }
     const bool is_private =
         in_public == 0 || (AsksForPrivateSlot(private_flags, i) && in_private != 0);
     --(is_private ? in_private : in_public);

@@ -111,6 +111,18 @@ TEST_F(SessionTest, PlayersWhoJoinOrLeaveTwiceCountOnce) {
   EXPECT_EQ(filled(), 1u);
 }
 
+// A game may name its players when they join, and only count them when they leave.
+TEST_F(SessionTest, PlayersWhoAreNotAlwaysNamedComeAndGo) {
+  ASSERT_EQ(Send(kCreate, {kHandle, 1, 4, 0, 0, 0, 0}), 0u);
+  const uint32_t user = Put({0});
+  for (const auto& [joining, leaving] : {std::pair(user, 0u), {user, user}, {0u, user}}) {
+    for (const Xgi message : {kJoin, kLeave}) {
+      Send(message, {kHandle, 1, 0, message == kJoin ? joining : leaving, 0});
+      EXPECT_EQ(Discovery::GetPublished().at(kHandle).filled_public_slots, message == kJoin);
+    }
+  }
+}
+
 TEST_F(SessionTest, WhoLeavesARoomOfThreeHasNoPartInTheMatch) {
   constexpr uint32_t kStays = 0xB1, kLeaves = 0xC1;
   ASSERT_EQ(Send(kCreate, {kHandle, 1, 8, 0, 0, 0, 0}), 0u);
