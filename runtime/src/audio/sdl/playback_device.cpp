@@ -25,6 +25,13 @@ std::string NameOf(SDL_AudioDeviceID device) {
   return name ? name : "";
 }
 
+int BufferSizeOf(SDL_AudioDeviceID device) {
+  SDL_AudioSpec format;
+  int sample_count = 0;
+  SDL_GetAudioDeviceFormat(device, &format, &sample_count);
+  return sample_count;
+}
+
 }  // namespace
 
 PlaybackDevice::PlaybackDevice(std::chrono::milliseconds look_interval)
@@ -127,11 +134,13 @@ void PlaybackDevice::Watch(const std::stop_token& stop) {
 // sound in its place, or nobody does. But it refuses to open it once more by its own number.
 bool PlaybackDevice::IsThere() const {
   if (!has_sdl_ || !has_asked_) return false;
-  const std::string name = NameOf(SDL_GetAudioStreamDevice(drivers_.front()->stream()));
+  const SDL_AudioDeviceID ours = SDL_GetAudioStreamDevice(drivers_.front()->stream());
   SDL_AudioDeviceID* const present = SDL_GetAudioPlaybackDevices(nullptr);
   SDL_AudioDeviceID opened = 0;
   for (const SDL_AudioDeviceID* id = present; id && *id && !opened; ++id) {
-    if (NameOf(*id) == name) opened = SDL_OpenAudioDevice(*id, nullptr);
+    // Another card of the same name would be woken each time. Closed, it has no such buffer.
+    if (NameOf(*id) == NameOf(ours) && BufferSizeOf(*id) == BufferSizeOf(ours))
+      opened = SDL_OpenAudioDevice(*id, nullptr);
   }
   SDL_free(present);
   if (opened) SDL_CloseAudioDevice(opened);

@@ -1,6 +1,7 @@
 #include "sdl_audio_driver.h"
 
 #include <SDL3/SDL_hints.h>
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <orvane/core/cvar.h>
@@ -338,3 +339,12 @@ TEST_F(SDLAudioDriverTest, TheSoundComesWithItsServer) {
 
 }  // namespace
 }  // namespace orvane::audio::sdl
+
+#ifdef __SANITIZE_ADDRESS__
+// SDL loses a list of ALSA's devices whenever it starts with them. The sanitizer knows only the
+// libraries that are loaded at the end.
+[[maybe_unused]] static void* const alsa = dlopen("libasound.so.2", RTLD_LAZY);
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libasound\n";
+}
+#endif
