@@ -8,6 +8,7 @@
 #include <optional>
 #include <random>
 
+#include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
@@ -295,6 +296,20 @@ TEST(Resolutions, AnExportOverAPictureThatWasDrawn) {
                 .DrawVertices(std::vector<cmd::Vertex>(kCount), PrimitiveType::kPointList));
     gpu.Run(DrawTexture(gpu, texture).Resolve(picture).Swap(picture));
   });
+}
+
+TEST(Resolutions, ExportsWithoutAStreamLeaveWhatWasDrawnAsItIs) {
+  TestBackend gpu({.scale_x = 2, .scale_y = 2});
+  const Caches& caches = gpu.backend().caches();
+  // So that not all of it is uploaded.
+  caches.shared_memory->RangeWrittenByGpu(0, SharedMemory::kBufferSize);
+  const cmd::Texture texture = gpu.arena().Allocate(kPicture);
+  gpu.Run(BeginScene(gpu.arena()).Resolve(texture));
+  gpu.Run(BeginScene(gpu.arena())
+              .LoadShader(ShaderType::kVertex, ExportingVertexShader())
+              .DrawVertices(Box({0, 0, kSize, kSize}, {}), PrimitiveType::kRectangleList));
+  EXPECT_EQ(gpu.backend().failed_draws, 0u);
+  EXPECT_TRUE(caches.textures->RangeHasScaledResolve(texture.address, 1));
 }
 
 }  // namespace

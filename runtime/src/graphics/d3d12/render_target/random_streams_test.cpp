@@ -194,9 +194,12 @@ class RandomStream {
     const ColorRenderTargetFormat format = GetStorageFormat(*targets_[0].color);
     if (format != k_8_8_8_8 && format != k_2_10_10_10) return false;
     cmd::Texture texture = noise_texture_;
-    const bool is_resolved = !layout_ && slot_count && dice_.Below(2);
-    if (is_resolved) {
-      texture.address = expected_.address + dice_.Below(slot_count) * kSlotSize;
+    const ResolvedMemory* resolved = nullptr;
+    if (!layout_ && slot_count && dice_.Below(2)) {
+      const uint32_t slot = dice_.Below(slot_count);
+      // Pixels of another size are read at the guest's resolution.
+      resolved = texel_sizes_[slot] == sizeof(uint32_t) ? &expected_ : &guest_;
+      texture.address = expected_.address + slot * kSlotSize;
       texture.width = 1 + dice_.Below(texture.width);
     }
     if (format == k_2_10_10_10) texture.format = TextureFormat::k_2_10_10_10;
@@ -222,9 +225,11 @@ class RandomStream {
         .LoadShader(ShaderType::kPixel, ConstantsPixelShader());
     const EdramLayout& scale = model_.layout();
     model_.Draw(state, area, pixel, [&](FinishedPixel& at) {
+      const EdramLayout read = resolved ? resolved->scale : EdramLayout();
+      const uint32_t x = at.x * read.scale_x / scale.scale_x;
+      const uint32_t y = at.y * read.scale_y / scale.scale_y;
       const uint32_t texel =
-          is_resolved ? ReadTexel(texture, expected_, at.x, at.y)
-                      : noise_[at.y / scale.scale_y * texture.width + at.x / scale.scale_x];
+          resolved ? ReadTexel(texture, *resolved, x, y) : noise_[y * texture.width + x];
       at.colors[0] = UnpackColor(format, texel);
     });
     story_ += fmt::format("  draw texture at {:X}, {} wide\n", texture.address, texture.width);
@@ -252,6 +257,7 @@ class RandomStream {
                       .area = dice_.Area(surface_.pitch, kHeight, 8),
                       .samples = dice_.Samples(surface_.samples, converts)};
     ResolveInModel(source, copy, dest);
+    texel_sizes_[slot] = source.color ? xenos::GetFormatInfo(dest.format).bits_per_pixel / 8 : 4;
     if (dice_.Below(2)) {
       // Half of them are numbers that floats hold.
       const uint32_t mask = dice_.Below(2) ? 0xFFFFFFFF : 0xFFFFFF00;
@@ -277,6 +283,7 @@ class RandomStream {
       gpu_.arena().Allocate(kSlotCount * kSlotSize, 4096), kSlotCount* kSlotSize);
   // What is read back, at the guest's resolution.
   ResolvedMemory guest_ = {expected_.address, {}, std::vector<uint8_t>(kSlotCount* kSlotSize)};
+  std::array<uint32_t, kSlotCount> texel_sizes_{};  // Of what was resolved to each slot.
   // Pixels that all differ show each one that is moved.
   const std::vector<uint32_t> noise_ = dice_.Words(160 * kHeight);
   const cmd::Texture noise_texture_ =

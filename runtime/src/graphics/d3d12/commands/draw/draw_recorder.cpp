@@ -251,7 +251,10 @@ ID3D12Resource* DrawRecorder::CopyIndicesToScratch(uint32_t address, uint32_t si
 
 void DrawRecorder::ReportExportedMemory() {
   caches_.shared_memory->MarkUAVWritesCommitNeeded();
-  if (memexport_ranges_.empty()) caches_.textures->MarkExportedRange(0, SharedMemory::kBufferSize);
+  // Without a valid stream shaders write nothing, so that what was resolved is as new as before.
+  if (memexport_ranges_.empty()) {
+    caches_.shared_memory->RangeWrittenByGpu(0, SharedMemory::kBufferSize);
+  }
   for (const auto [address_dwords, size] : memexport_ranges_)
     caches_.textures->MarkExportedRange(address_dwords * 4, size);
 }

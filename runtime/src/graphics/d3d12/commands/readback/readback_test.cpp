@@ -6,6 +6,7 @@
 
 #include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/readback/readback_cache.h"
+#include "graphics/d3d12/commands/readback/resolve_readback.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
@@ -16,6 +17,7 @@ namespace orvane::graphics::d3d12 {
 namespace {
 
 using ::testing::AnyOf;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using xenos::PrimitiveType;
 using xenos::TextureFormat;
@@ -57,6 +59,24 @@ TEST(Readback, ResolvesComeBackInTheOrderOfTheirMode) {
               order.seen)
         << order.line;
   }
+}
+
+TEST(Readback, AResolveComesBackThoughTheGameHasJustWrittenBesideIt) {
+  TestBackend gpu({.settings = {{"readback_resolve", "none"}}});
+  // A quarter of its page.
+  const cmd::Texture texture =
+      gpu.arena().Allocate({.width = 32, .height = 32, .format = TextureFormat::k_8});
+  gpu.Run(BeginScene(gpu.arena()).Clear(0x22222222).Resolve(texture));
+  gpu.arena().Bytes(texture.address + 2048, 1)[0] = 1;
+  gpu.OnGpuThread([&] {
+    TestCommandProcessor& backend = gpu.backend();
+    ResolveReadback readback(backend, *backend.caches().shared_memory, gpu.memory());
+    ASSERT_TRUE(backend.BeginSubmission(true));
+    readback.ReadBack(
+        *draw_util::GetResolveInfo(gpu.registers(), gpu.memory(), backend.trace_writer(), {}),
+        ReadbackResolveMode::kFull);
+  });
+  EXPECT_THAT(gpu.arena().ReadTexels<uint8_t>(texture), Each(0x22));
 }
 
 TEST(Readback, ExportsComeBackInTheOrderOfTheirMode) {

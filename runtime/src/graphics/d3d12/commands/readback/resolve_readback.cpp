@@ -15,7 +15,7 @@ void ResolveReadback::ReadBack(const draw_util::ResolveInfo& resolve, ReadbackRe
   ReadbackCacheEntry& entry = resolve_readback_cache_.Use(start, length);
   ReadbackCacheEntry::Slot& slot = entry.current();
   if (!slot.buffer.bytes && !CreateBuffer(slot.buffer, length)) return;
-  if (!RecordCopy(start, length, slot.buffer.resource.Get())) return;
+  if (!RecordCopy(resolve, slot.buffer.resource.Get())) return;
   slot.submission = services_.GetCurrentSubmission();
 
   const ReadbackCacheEntry::Slot& previous = entry.previous();
@@ -42,9 +42,16 @@ bool ResolveReadback::CreateBuffer(ReadbackBuffer& buffer, uint32_t length) {
   return buffer.bytes || Fail("Failed to persistently map resolve readback buffer");
 }
 
-bool ResolveReadback::RecordCopy(uint32_t start, uint32_t length, ID3D12Resource* destination) {
-  // Brings down what was resolved at a higher resolution.
-  if (!shared_memory_.RequestRange(start, length)) return false;
+bool ResolveReadback::RecordCopy(const draw_util::ResolveInfo& resolve,
+                                 ID3D12Resource* destination) {
+  const uint32_t start = resolve.copy_dest_extent_start, length = resolve.copy_dest_extent_length;
+  // At a higher resolution it has to come down first. Otherwise it is here, where a request could
+  // replace it by old data, should the game have written to one of its pages meanwhile.
+  const draw_util::ResolveCoordinates scaled = resolve.coordinates;
+  if (scaled.draw_resolution_scale_x * scaled.draw_resolution_scale_y > 1 &&
+      !shared_memory_.RequestRange(start, length)) {
+    return false;
+  }
   shared_memory_.UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE);
   services_.SubmitBarriers();
   services_.GetDeferredCommandList().CopyBufferRegion(destination, 0, shared_memory_.GetBuffer(),

@@ -31,7 +31,7 @@ class ResolveReadback {
 
  private:
   bool CreateBuffer(ReadbackBuffer& buffer, uint32_t length);
-  bool RecordCopy(uint32_t start, uint32_t length, ID3D12Resource* destination);
+  bool RecordCopy(const draw_util::ResolveInfo& resolve, ID3D12Resource* destination);
 
   D3D12CommandServices& services_;
   D3D12SharedMemory& shared_memory_;
