@@ -141,7 +141,8 @@ TEST_P(Overlays, TheGameIsAnsweredByKeysByMouseAndByPadAlone) {
   const auto press_on_pad = [&](int button) {
     for (const char* const verb : {"press ", "release "}) {
       std::ofstream(folder_ / "pad", std::ios::app) << verb << button << std::endl;
-      std::this_thread::sleep_for(std::chrono::milliseconds(200));  // as long as a thumb takes
+      // Long enough for a slow frame to see it, and too short for a repetition.
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
     }
   };
   const struct {
