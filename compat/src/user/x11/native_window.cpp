@@ -228,8 +228,10 @@ void NativeWindow::AskForState(bool is_on, std::string_view state, std::string_v
 
 std::optional<PlacementReport> NativeWindow::ReadPlacement() {
   if (!placement_.is_visible) return std::nullopt;
-  const std::vector<uint32_t> states = connection_.GetWords(id_, kState);
+  // In this order, since window managers change the states first. A window that is just filling the
+  // screen would seem to have that size of its own.
   const std::optional<RECT> bounds = connection_.BoundsOf(id_);
+  const std::vector<uint32_t> states = connection_.GetWords(id_, kState);
   if (!bounds) return std::nullopt;
   const auto has = [&](std::string_view state) {
     return std::ranges::count(states, connection_.Atom(state)) != 0;
