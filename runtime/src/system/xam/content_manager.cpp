@@ -77,7 +77,9 @@ Path ContentManager::Locate(const Path& path) const {
 }
 
 void ContentManager::TellOfLink(Path path) const {
-  while (filesystem::LeadsOutOf(root_path_, path.parent_path())) path = path.parent_path();
+  while (path.has_relative_path() && filesystem::LeadsOutOf(root_path_, path.parent_path())) {
+    path = path.parent_path();
+  }
   std::error_code error;
   if (!std::filesystem::is_symlink(path, error)) return;
   const std::lock_guard lock(told_links_mutex_);
@@ -126,7 +128,7 @@ Path ContentManager::HeaderPathOf(uint64_t xuid, const XCONTENT_OWNED_DATA& reco
 Path ContentManager::ResolveProfileSettingsPath() const {
   const Path profiles = root_path_ / Hex32(kernel_state_->title_id()) / "profile";
   const Path own = Child(profiles, FolderNameOfPlayer(kernel_state_->user_profile()->name()));
-  if (Exists(own)) return own;
+  if (own.empty() || Exists(own)) return own;
   std::vector<filesystem::FileInfo> folders = filesystem::ListFiles(profiles);
   std::erase_if(folders, [&](const filesystem::FileInfo& folder) {
     return folder.type != filesystem::FileInfo::Type::kDirectory ||
