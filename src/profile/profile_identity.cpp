@@ -155,7 +155,8 @@ std::string Store(const fs::path& save_root, const ProfileIdentity& identity) {
     std::error_code is_no_link;
     const fs::path target = fs::read_symlink(save_root, is_no_link);
     if (is_no_link) return "Could not create the saves folder: " + error.message();
-    return fmt::format("The saves folder is a link to {}, which is not there.", PathToUtf8(target));
+    return fmt::format("The saves folder is a link to {}, which is {}.", PathToUtf8(target),
+                       fs::exists(save_root, error) ? "no folder" : "not there");
   }
 
   const fs::path path = ProfilePath(save_root);
@@ -234,7 +235,8 @@ bool SaveAndActivateProfileIdentity(const fs::path& save_root, const ProfileIden
     return false;
   }
   const fs::path used_xuids = save_root / kUsedXuidsFile;
-  if (!ReadUsedXuids(save_root).contains(identity.xuid) &&
+  // Also that of copied saves: by now they are the player's own.
+  if (!XuidsOfFile(save_root).contains(identity.xuid) &&
       !orvane::filesystem::LeadsOutOf(save_root, used_xuids)) {
     std::ofstream(used_xuids, std::ios::app) << FormatId(identity.xuid) + '\n';
   }

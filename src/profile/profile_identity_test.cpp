@@ -167,6 +167,24 @@ TEST_F(Profile, APlayerOfAnotherPcIsToldHowToGoOnWithTheSaves) {
   EXPECT_EQ(LoadProfileIdentity(saves_.path())->xuid, kOld);
 }
 
+TEST_F(Profile, WhoTookOverSavesIsStillThatPlayerWhenTheProfileIsLost) {
+  constexpr uint64_t kFriend = 0xB13E000000000001;
+  const ProfileIdentity own = CreateProfileIdentity(saves_.path(), "");
+  ASSERT_TRUE(SaveAndActivateProfileIdentity(saves_.path(), own, nullptr));
+  fs::create_directory(saves_ / "B13E000000000001");
+  WriteText(saves_ / "B13E000000000001/save", "");
+  WriteText(file_, Text("ann", "B13E000000000001"));
+  for (int start = 0; start < 2; ++start) {
+    const auto identity = LoadProfileIdentity(saves_.path());
+    ASSERT_TRUE(identity);
+    ASSERT_TRUE(SaveAndActivateProfileIdentity(saves_.path(), *identity, nullptr));
+    EXPECT_EQ(ReadText(saves_ / "used_xuids.txt"),
+              fmt::format("{:X}\nB13E000000000001\n", own.xuid));
+  }
+  fs::remove(file_);
+  EXPECT_EQ(CreateProfileIdentity(saves_.path(), "").xuid, kFriend);
+}
+
 TEST_F(Profile, WritesNothingThroughALinkThatCameWithTheSaves) {
   const orvane::testing::TempFolder elsewhere;
   for (const char* name : {"profile.toml", "used_xuids.txt"}) {
@@ -234,6 +252,10 @@ TEST_F(Profile, SaysWhyItIsNotStored) {
   };
   WriteText(saves_ / "file", "");
   EXPECT_THAT(error_in(saves_ / "file/saves"), HasSubstr("Could not create the saves folder: "));
+  fs::create_symlink("file", saves_ / "link");
+  EXPECT_EQ(error_in(saves_ / "link"), "The saves folder is a link to file, which is no folder.");
+  fs::remove(saves_ / "file");
+  EXPECT_EQ(error_in(saves_ / "link"), "The saves folder is a link to file, which is not there.");
   fs::create_directory(file_);
   EXPECT_EQ(error_in(saves_.path()), "Could not write saves/profile.toml.");
   identity.machine_id = kUnknownPc;

@@ -77,7 +77,9 @@ Path ContentManager::Locate(const Path& path) const {
 }
 
 void ContentManager::TellOfLink(Path path) const {
-  while (filesystem::LeadsOutOf(root_path_, path.parent_path())) path = path.parent_path();
+  while (path.has_relative_path() && filesystem::LeadsOutOf(root_path_, path.parent_path())) {
+    path = path.parent_path();
+  }
   std::error_code error;
   if (!std::filesystem::is_symlink(path, error)) return;
   const std::lock_guard lock(told_links_mutex_);
@@ -126,7 +128,7 @@ Path ContentManager::HeaderPathOf(uint64_t xuid, const XCONTENT_OWNED_DATA& reco
 Path ContentManager::ResolveProfileSettingsPath() const {
   const Path profiles = root_path_ / Hex32(kernel_state_->title_id()) / "profile";
   const Path own = Child(profiles, FolderNameOfPlayer(kernel_state_->user_profile()->name()));
-  if (Exists(own)) return own;
+  if (own.empty() || Exists(own)) return own;
   std::vector<filesystem::FileInfo> folders = filesystem::ListFiles(profiles);
   std::erase_if(folders, [&](const filesystem::FileInfo& folder) {
     return folder.type != filesystem::FileInfo::Type::kDirectory ||
@@ -281,18 +283,23 @@ X_RESULT ContentManager::SetContentThumbnail(uint64_t xuid, const XCONTENT_OWNED
   return Replace(Child(folder, kThumbnailName), bytes.data(), bytes.size());
 }
 
-X_RESULT ContentManager::DeleteContent(uint64_t xuid, const XCONTENT_OWNED_DATA& record) {
+bool ContentManager::IsContentOpen(uint64_t xuid, const XCONTENT_OWNED_DATA& record) {
   const auto lock = LockPackages();
-  const Path folder = ResolvePackagePath(xuid, record);
-  if (folder.empty()) return X_ERROR_FILE_NOT_FOUND;
-  const bool is_open = std::ranges::any_of(open_packages_, [&](const auto& package) {
+  const std::string folder = ResolvePackagePath(xuid, record).string();
+  return std::ranges::any_of(open_packages_, [&](const auto& package) {
     const XCONTENT_OWNED_DATA& open = package->content_data();
-    return IsSameName(package->host_path().string(), folder.string()) ||
+    return IsSameName(package->host_path().string(), folder) ||
            (open.device_id == record.device_id && open.title_id == record.title_id &&
             open.content_type == record.content_type &&
             open.file_name_text() == record.file_name_text());
   });
-  if (is_open) return X_ERROR_ACCESS_DENIED;
+}
+
+X_RESULT ContentManager::DeleteContent(uint64_t xuid, const XCONTENT_OWNED_DATA& record) {
+  const auto lock = LockPackages();
+  const Path folder = ResolvePackagePath(xuid, record);
+  if (folder.empty()) return X_ERROR_FILE_NOT_FOUND;
+  if (IsContentOpen(xuid, record)) return X_ERROR_ACCESS_DENIED;
 
   std::error_code error;
   const bool had_folder = std::filesystem::remove_all(folder, error) != 0;

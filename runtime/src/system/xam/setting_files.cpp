@@ -82,7 +82,9 @@ class SettingFolder {
 }  // namespace
 
 SettingValues LoadSettings(const ContentManager& content, const std::set<uint32_t>& ids) {
-  const SettingFolder folder(content, content.ResolveProfileSettingsPath());
+  const std::filesystem::path path = content.ResolveProfileSettingsPath();
+  if (path.empty()) return {};  // behind a link, of which the player was told
+  const SettingFolder folder(content, path);
   SettingValues values = folder.ReadUnfinished(ids);
   if (!values.empty()) folder.Finish(values);
   for (const uint32_t id : ids) {
@@ -95,6 +97,7 @@ SettingValues LoadSettings(const ContentManager& content, const std::set<uint32_
 bool SaveSettings(const ContentManager& content, const std::set<uint32_t>& ids,
                   const SettingValues& new_values) {
   const std::filesystem::path path = content.ResolveProfileSettingsPath();
+  if (path.empty()) return false;
   std::error_code no_folder;
   std::filesystem::create_directories(path, no_folder);
   if (no_folder) {

@@ -2,6 +2,7 @@
 #include <orvane/core/cvar.h>
 #include <orvane/system/xam/user_profile.h>
 
+#include <algorithm>
 #include <set>
 #include <string>
 
@@ -116,6 +117,42 @@ TEST_F(UserProfileTest, SavesNothingThroughALinkThatCameWithTheFolder) {
   EXPECT_FALSE(
       profile.AddSetting(std::make_unique<UserProfile::BinarySetting>(kTitleSetting, Bytes{1})));
   EXPECT_EQ(testing::ReadText(elsewhere), "untouched");
+}
+
+TEST_F(UserProfileTest, SettingsThatALinkHidesStayAtTheirDefaults) {
+  const testing::TempFolder elsewhere;
+  const std::filesystem::path hidden = elsewhere / "profile/User/63E83FFF";
+  create_directories(hidden.parent_path());
+  testing::WriteText(hidden, "untouched");
+  const std::pair<const char*, std::filesystem::path> kLinks[] = {
+      {"4F560001", elsewhere.path()},
+      {"4F560001", "/nowhere"},
+      {"4F560001", "4F560001"},  // in a circle
+      {"4F560001", hidden},
+      {"4F560001/profile", elsewhere / "profile"},
+      {"4F560001/profile/User", elsewhere / "profile/User"},
+  };
+  for (const auto& [name, target] : kLinks) {
+    SCOPED_TRACE(name + (" -> " + target.string()));
+    testing::RunningTitle title;
+    const std::filesystem::path link = title.user_data() / name;
+    create_directories(title.user_data() / "4F560001/profile/Earlier name");
+    testing::WriteText(title.user_data() / "4F560001/profile/Earlier name/63E83FFF", "old");
+    remove_all(link);
+    create_symlink(target, link);
+
+    UserProfile& profile = *title.state().user_profile();
+    ::testing::internal::CaptureStderr();
+    for (int times = 0; times < 2; ++times) {
+      EXPECT_FALSE(profile.GetSetting(kTitleSetting)->has_value);
+    }
+    EXPECT_FALSE(
+        profile.AddSetting(std::make_unique<UserProfile::BinarySetting>(kTitleSetting, Bytes{1})));
+    const std::string told = ::testing::internal::GetCapturedStderr();
+    EXPECT_THAT(told, ::testing::StartsWith(link.string() + " is a link"));
+    EXPECT_EQ(std::ranges::count(told, '\n'), 1);
+  }
+  EXPECT_EQ(testing::ReadText(hidden), "untouched");
 }
 
 // Or a small file that came with the folder would write as many as it names.

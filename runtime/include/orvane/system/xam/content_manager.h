@@ -78,6 +78,7 @@ class ContentManager {
   X_RESULT OpenContent(std::string_view root_name, uint64_t xuid,
                        const XCONTENT_OWNED_DATA& record);
   bool IsRootOpen(std::string_view root_name);
+  bool IsContentOpen(uint64_t xuid, const XCONTENT_OWNED_DATA& record);
   // Files that the game left open in the package lose their handles.
   X_RESULT CloseContent(std::string_view root_name);
 

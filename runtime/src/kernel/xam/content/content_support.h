@@ -38,9 +38,10 @@ inline XCONTENT_OWNED_DATA Widen(const XCONTENT_DATA& record) {
   return wide;
 }
 
-// The XUID under which the package lies, or would. The enumerator also lists what was copied to the
-// folder of all players.
-inline uint64_t OwnerOf(const XCONTENT_OWNED_DATA& record) {
+// As whom to ask the content manager for the package: the player, or nobody for what all players
+// have. That is shared content, and a save in their folder unless the player has one of the name.
+inline uint64_t CallerFor(const XCONTENT_OWNED_DATA& record) {
+  if (record.content_type == system::xam::kSharedContent) return 0;
   const uint64_t player = ActiveXuid();
   const bool is_everyones =
       !Content().ContentExists(player, record) && Content().ContentExists(0, record);

@@ -25,6 +25,7 @@ void AppendPackages(ContentEnumerator& enumerator, const Owner& owner, u32 conte
   const std::vector<XCONTENT_OWNED_DATA> records = Content().ListContent(owner.xuid, content_type);
   log::Info(krnl_category(), "SaveEnum: {} query returned {} item(s)", owner.query, records.size());
   for (const XCONTENT_OWNED_DATA& record : records) {
+    if (CallerFor(record) != owner.xuid) continue;  // the player's own of that name is listed
     log::Info(krnl_category(), "SaveEnum: {} item type=0x{:08X} title=0x{:08X} xuid=0x{:016X} {}",
               owner.item, record.content_type.get(), record.title_id.get(), record.xuid.get(),
               DescribeNames(record));
@@ -35,7 +36,7 @@ void AppendPackages(ContentEnumerator& enumerator, const Owner& owner, u32 conte
 X_RESULT GetCreator(mapped_content record, mapped_u32 out_is_creator, MappedPtr<be_u64> out_xuid) {
   if (!record) return X_ERROR_INVALID_PARAMETER;
   const XCONTENT_OWNED_DATA package = Widen(*record);
-  if (!Content().ContentExists(OwnerOf(package), package)) return X_ERROR_PATH_NOT_FOUND;
+  if (!Content().ContentExists(CallerFor(package), package)) return X_ERROR_PATH_NOT_FOUND;
   if (!out_is_creator) return X_ERROR_INVALID_PARAMETER;
   const bool is_save = record->content_type == system::xam::kSavedGameContent;
   *out_is_creator = is_save;
@@ -49,7 +50,7 @@ X_RESULT GetThumbnail(mapped_content record, MappedPtr<uint8_t> buffer, mapped_u
   const u32 capacity = *size;
   std::vector<uint8_t> bytes;
   const XCONTENT_OWNED_DATA package = Widen(*record);
-  const X_RESULT result = Content().GetContentThumbnail(OwnerOf(package), package, bytes);
+  const X_RESULT result = Content().GetContentThumbnail(CallerFor(package), package, bytes);
   *size = static_cast<u32>(bytes.size());
   if (!buffer) return result;
   if (capacity < bytes.size()) return X_ERROR_INSUFFICIENT_BUFFER;
@@ -61,7 +62,7 @@ X_RESULT GetThumbnail(mapped_content record, MappedPtr<uint8_t> buffer, mapped_u
 X_RESULT SetThumbnail(mapped_content record, MappedPtr<uint8_t> buffer, u32 size) {
   if (!record || !IsGuestBuffer(buffer, size)) return X_ERROR_INVALID_PARAMETER;
   const XCONTENT_OWNED_DATA package = Widen(*record);
-  return Content().SetContentThumbnail(OwnerOf(package), package, {buffer.get(), size});
+  return Content().SetContentThumbnail(CallerFor(package), package, {buffer.get(), size});
 }
 
 }  // namespace
@@ -127,14 +128,14 @@ ORVANE_EXPORT(XamContentSetThumbnail);
 u32 XamContentDelete_entry(u32 /*user_index*/, mapped_content record, u32 overlapped) {
   if (!record) return Deliver(X_ERROR_INVALID_PARAMETER, overlapped);
   const XCONTENT_OWNED_DATA package = Widen(*record);
-  return Deliver(Content().DeleteContent(OwnerOf(package), package), overlapped);
+  return Deliver(Content().DeleteContent(CallerFor(package), package), overlapped);
 }
 ORVANE_EXPORT(XamContentDelete);
 
 u32 XamContentDeleteInternal_entry(MappedPtr<XCONTENT_OWNED_DATA> record, u32 overlapped) {
   if (!record) return Deliver(X_ERROR_INVALID_PARAMETER, overlapped);
   const XCONTENT_OWNED_DATA copy = *record;  // so that no name changes after it was checked
-  return Deliver(Content().DeleteContent(OwnerOf(copy), copy), overlapped);
+  return Deliver(Content().DeleteContent(CallerFor(copy), copy), overlapped);
 }
 ORVANE_EXPORT(XamContentDeleteInternal);
 

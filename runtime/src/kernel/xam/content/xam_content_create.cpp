@@ -26,7 +26,7 @@ struct Request {
 struct Outcome {
   X_RESULT result;
   Disposition disposition = Disposition::kNothing;
-  uint64_t owner = 0;
+  uint64_t caller = 0;
 };
 
 // A root name becomes a link, and must not take the place of one like "game:".
@@ -42,12 +42,12 @@ X_RESULT CheckRootName(const std::string& root_name) {
 bool NeedsHeader(const Request& request, const Outcome& outcome) {
   return outcome.disposition == Disposition::kCreated ||
          (request.mode == CreateMode::kOpenAlways &&
-          !Content().HasContentHeader(outcome.owner, request.record));
+          !Content().HasContentHeader(outcome.caller, request.record));
 }
 
 // The game can do without it, since it opens its saves by name.
-void WriteHeader(uint64_t owner, XCONTENT_OWNED_DATA header) {
-  if (const X_RESULT error = Content().WriteContentHeader(owner, header)) {
+void WriteHeader(uint64_t caller, XCONTENT_OWNED_DATA header) {
+  if (const X_RESULT error = Content().WriteContentHeader(caller, header)) {
     log::Error(krnl_category(), "SaveOpen: cannot write the header of '{}' ({})",
                header.file_name_text(), error);
   }
@@ -61,21 +61,25 @@ Outcome OpenOrCreate(const Request& request) {
   const auto lock = Content().LockPackages();
   if (const X_RESULT error = CheckRootName(root_name)) return {error};
 
-  const uint64_t owner = OwnerOf(record);
-  bool exists = Content().ContentExists(owner, record);
+  uint64_t caller = CallerFor(record);
+  bool exists = Content().ContentExists(caller, record);
   if (exists && mode == kCreateNew) return {X_ERROR_ALREADY_EXISTS};
   if (!exists && (mode == kOpenExisting || mode == kTruncateExisting)) {
     return {X_ERROR_PATH_NOT_FOUND};
   }
   if (mode == kCreateAlways || mode == kTruncateExisting) {
     Content().CloseContent(root_name);
-    if (exists) Content().DeleteContent(owner, record);
-    exists = Content().ContentExists(owner, record);  // what cannot be deleted is opened
+    if (exists && !Content().IsContentOpen(caller, record)) {
+      Content().DeleteContent(caller, record);
+      // A save of all players that may only be read stays. The player gets one of their own.
+      if (Content().ContentExists(caller, record)) caller = ActiveXuid();
+    }
+    exists = Content().ContentExists(caller, record);  // what cannot be deleted is opened
   }
   if (exists) {
-    return {Content().OpenContent(root_name, owner, record), Disposition::kOpened, owner};
+    return {Content().OpenContent(root_name, caller, record), Disposition::kOpened, caller};
   }
-  return {Content().CreateContent(root_name, owner, record), Disposition::kCreated, owner};
+  return {Content().CreateContent(root_name, caller, record), Disposition::kCreated, caller};
 }
 
 X_RESULT brXamContentCreate(u32 user_index, mapped_string root_name,
@@ -95,7 +99,7 @@ X_RESULT brXamContentCreate(u32 user_index, mapped_string root_name,
   const auto complete = [=](uint32_t& extended_error, uint32_t& length) {
     const Outcome outcome = OpenOrCreate(request);
     if (outcome.result == X_ERROR_SUCCESS && NeedsHeader(request, outcome)) {
-      WriteHeader(outcome.owner, request.record);
+      WriteHeader(outcome.caller, request.record);
     }
     extended_error = HResultOf(outcome.result);
     length = static_cast<u32>(outcome.disposition);

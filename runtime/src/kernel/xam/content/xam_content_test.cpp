@@ -11,6 +11,7 @@
 #include <set>
 
 #include "kernel/xam/testing/xam_test.h"
+#include "testing/hardships.h"
 
 // In place of the system's: a disk may take its time.
 static std::atomic<int> folders_made_in_region = 0;
@@ -45,10 +46,10 @@ struct XamContent : XamTest {
   static uint64_t CloseRoot(std::string_view root) {
     return Call(__imp__XamContentClose, GuestBlock(root));
   }
-  std::set<std::string> List(uint32_t type) {
+  std::multiset<std::string> List(uint32_t type) {
     const GuestBlock out, item;
     EXPECT_EQ(Call(__imp__XamContentCreateEnumerator, 0, 0, type, 0, 1, 0, out), 0u);
-    std::set<std::string> names;
+    std::multiset<std::string> names;
     while (Call(__imp__XamEnumerate, out.Word(), 0, item) == 0) names.insert(item.At(264).Text());
     Close(out.Word());
     return names;
@@ -114,7 +115,7 @@ TEST_F(XamContent, RandomCallsEqualAModel) {
                         : Call(__imp__XamContentDeleteInternal, record),
                 model.Delete(package));
     } else {
-      std::set<std::string> names;
+      std::multiset<std::string> names;
       for (const auto& [type, name] : model.packages) {
         if (type == package.first) names.insert(name);
       }
@@ -268,6 +269,55 @@ TEST_F(XamContent, SavesThatWereCopiedToAllPlayersAreAnyones) {
   EXPECT_TRUE(exists(everyones / "4F560001/Headers/00000001/save.header"));
   EXPECT_EQ(Call(__imp__XamContentDelete, 0, record), 0u);
   EXPECT_THAT(List(1), ElementsAre());
+}
+
+TEST_F(XamContent, WhatAllPlayersMayOnlyReadGivesWayToASaveOfThePlayersOwn) {
+  const Record save("save"), map("map", 2);
+  for (const Record& record : {std::cref(save), std::cref(map)}) {
+    EXPECT_EQ(Create("save", record, 1), Created(0, 1));
+    CloseRoot("save");
+  }
+  const std::filesystem::path everyones = title_.user_data() / "0000000000000000/4F560001";
+  const std::filesystem::path own = title_.user_data() / "B13EBABEBABEBABE/4F560001/00000001";
+  rename(own, everyones / "00000001");
+  WriteText(everyones / "00000001/save/score", "1234");
+  const auto set_permissions = [](const std::filesystem::path& folder, unsigned mode) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+      if (entry.is_directory()) permissions(entry.path(), std::filesystem::perms(mode));
+    }
+  };
+  set_permissions(title_.user_data(), 0777);
+  set_permissions(everyones, 0555);
+  {
+    const OrdinaryUser user;
+    EXPECT_EQ(Create("save", save, 1), Created(183, 0));
+    EXPECT_EQ(Create("save", save, 3), Created(0, 2));
+    EXPECT_EQ(Create("another", save, 2), Created(0, 2));  // as any that is open
+    CloseRoot("another");
+    CloseRoot("save");
+    EXPECT_EQ(Call(__imp__XamContentDelete, 0, save), 5u);
+    for (const uint32_t make_anew : {2, 5}) {
+      SCOPED_TRACE(make_anew);
+      EXPECT_EQ(Create("save", save, make_anew), Created(0, 1));
+      CloseRoot("save");
+      EXPECT_TRUE(is_empty(own / "save"));
+      EXPECT_THAT(List(1), ElementsAre("save"));
+      EXPECT_EQ(Call(__imp__XamContentDelete, 0, save), 0u);
+      EXPECT_THAT(List(1), ElementsAre("save"));
+    }
+    EXPECT_EQ(Create("save", map, 2), Created(0, 2));  // of which nobody has their own
+  }
+  EXPECT_EQ(ReadText(everyones / "00000001/save/score"), "1234");
+  set_permissions(everyones, 0777);
+}
+
+TEST_F(XamContent, WhatAllPlayersShareNamesNobodyInItsHeader) {
+  const Record record("map", 2);
+  record.At(312).Put({0xFFFFFFFF, 0xFFFFFFFF});  // the caller
+  EXPECT_EQ(Create("map", record, 1, /*is_long=*/true), Created(0, 1));
+  const std::string header =
+      ReadText(title_.user_data() / "0000000000000000/4F560001/Headers/00000002/map.header");
+  EXPECT_EQ(header.substr(312, 8), std::string(8, '\0'));
 }
 
 TEST_F(XamContent, NobodyWaitsForTheDiskOfANewSave) {
