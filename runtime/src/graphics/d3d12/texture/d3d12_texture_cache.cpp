@@ -193,10 +193,6 @@ bool D3D12TextureCache::SelectScaledResolveWindow(uint32_t start, uint32_t lengt
   return scaled_memory_ && scaled_memory_->Select(start, length, alignment_log2);
 }
 
-D3D12TextureCache::ScaledResolveRange D3D12TextureCache::GetCurrentScaledResolveRange() const {
-  return scaled_memory_ ? scaled_memory_->current_range() : ScaledResolveRange{};
-}
-
 void D3D12TextureCache::TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATES state) {
   scaled_memory_->Transition(state);
 }
@@ -213,10 +209,6 @@ void D3D12TextureCache::WriteScaledResolveWindowUav(D3D12_CPU_DESCRIPTOR_HANDLE 
 
 void D3D12TextureCache::MarkScaledResolveWindowWritten() {
   scaled_memory_->MarkWritten();
-}
-
-uint32_t D3D12TextureCache::scaled_resolve_heap_count() const {
-  return scaled_memory_ ? scaled_memory_->heap_count() : 0;
 }
 
 }  // namespace orvane::graphics::d3d12

@@ -86,7 +86,7 @@ bool ScaledCopies::CopyPiece(Direction direction, SharedMemory::Range pages,
   }
   ID3D12Device* const device = services_.GetD3D12Provider().GetDevice();
   ID3D12Resource* const guest = shared_memory_.GetBuffer();
-  const D3D12TextureCache::ScaledResolveRange scaled = scaled_memory_.current_range();
+  const ScaledResolveMemory::Selection scaled = scaled_memory_.current_range();
   const auto scaled_length = static_cast<uint32_t>(scaled.length);
   const ScaledCopyConstants constants = {
       .scale_x = scale_x_,
