@@ -188,6 +188,11 @@ bool D3D12TextureCache::FillUnresolvedPages(uint32_t start, uint32_t length,
   return scaled_copies_ && (length == 0 || scaled_copies_->Fill({start, length}, pixel_size_log2));
 }
 
+bool D3D12TextureCache::DownloadResolve(uint32_t start, uint32_t length, uint32_t pixel_size_log2,
+                                        ID3D12Resource* destination) {
+  return scaled_copies_ && scaled_copies_->Download({start, length}, pixel_size_log2, destination);
+}
+
 bool D3D12TextureCache::SelectScaledResolveWindow(uint32_t start, uint32_t length,
                                                   uint32_t alignment_log2) {
   return scaled_memory_ && scaled_memory_->Select(start, length, alignment_log2);

@@ -127,6 +127,10 @@ class D3D12TextureCache final : public TextureCache {
   // Before the range is read, or partly resolved to: where it does not hold pixels of that size
   // yet, it gets what shared memory has, with each pixel repeated. Changes the current range.
   bool FillUnresolvedPages(uint32_t start, uint32_t length, uint32_t pixel_size_log2);
+  // Copies what was resolved to the range, at the guest's resolution, to the start of a buffer that
+  // is a copy's destination. Changes the current range.
+  bool DownloadResolve(uint32_t start, uint32_t length, uint32_t pixel_size_log2,
+                       ID3D12Resource* destination);
   // Makes the range the current one. False when no single window holds it.
   bool SelectScaledResolveWindow(uint32_t start, uint32_t length, uint32_t alignment_log2 = 0);
   void TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATES state);

@@ -9,6 +9,7 @@
 #include "graphics/d3d12/commands/readback/resolve_readback.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/d3d12/services/testing/test_services.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
@@ -19,6 +20,7 @@ namespace {
 using ::testing::AnyOf;
 using ::testing::Each;
 using ::testing::ElementsAre;
+using ::testing::ElementsAreArray;
 using xenos::PrimitiveType;
 using xenos::TextureFormat;
 
@@ -62,21 +64,38 @@ TEST(Readback, ResolvesComeBackInTheOrderOfTheirMode) {
 }
 
 TEST(Readback, AResolveComesBackThoughTheGameHasJustWrittenBesideIt) {
-  TestBackend gpu({.settings = {{"readback_resolve", "none"}}});
-  // A quarter of its page.
-  const cmd::Texture texture =
-      gpu.arena().Allocate({.width = 32, .height = 32, .format = TextureFormat::k_8});
-  gpu.Run(BeginScene(gpu.arena()).Clear(0x22222222).Resolve(texture));
-  gpu.arena().Bytes(texture.address + 2048, 1)[0] = 1;
-  gpu.OnGpuThread([&] {
-    TestCommandProcessor& backend = gpu.backend();
-    ResolveReadback readback(backend, *backend.caches().shared_memory, gpu.memory());
-    ASSERT_TRUE(backend.BeginSubmission(true));
-    readback.ReadBack(
-        *draw_util::GetResolveInfo(gpu.registers(), gpu.memory(), backend.trace_writer(), {}),
-        ReadbackResolveMode::kFull);
-  });
-  EXPECT_THAT(gpu.arena().ReadTexels<uint8_t>(texture), Each(0x22));
+  for (BackendOptions options :
+       {BackendOptions{},
+        {.scale_x = 2, .scale_y = 2},
+        {.bindless = false, .interlock = true, .scale_x = 1, .scale_y = 3}}) {
+    options.settings = {{"readback_resolve", "none"}};
+    TestBackend gpu(options);
+    // A quarter of its page.
+    const cmd::Texture texture =
+        gpu.arena().Allocate({.width = 32, .height = 32, .format = TextureFormat::k_8});
+    const std::span<uint8_t> page = gpu.arena().Bytes(texture.address, 4096);
+    page[1024] = 1;
+    gpu.Run(BeginScene(gpu.arena()).Clear(0x22222222).Resolve(texture));
+    page[2048] = 2;
+    gpu.OnGpuThread([&] {
+      TestCommandProcessor& backend = gpu.backend();
+      D3D12SharedMemory& shared_memory = *backend.caches().shared_memory;
+      ResolveReadback readback(backend, shared_memory, *backend.caches().textures, gpu.memory());
+      ASSERT_TRUE(backend.BeginSubmission(true));
+      readback.ReadBack(
+          *draw_util::GetResolveInfo(gpu.registers(), gpu.memory(), backend.trace_writer(), {}),
+          ReadbackResolveMode::kFull);
+      EXPECT_THAT(gpu.arena().ReadTexels<uint8_t>(texture), Each(0x22)) << options;
+      // And the GPU sees whatever the game writes there.
+      page[0] = page[3072] = 3;
+      ASSERT_TRUE(backend.BeginSubmission(true) &&
+                  shared_memory.RequestRange(texture.address, 4096));
+      shared_memory.UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE);
+      EXPECT_THAT(DownloadBuffer(backend, shared_memory.GetBuffer(), texture.address, 4096),
+                  ElementsAreArray(page))
+          << options;
+    });
+  }
 }
 
 TEST(Readback, ExportsComeBackInTheOrderOfTheirMode) {
