@@ -13,6 +13,7 @@
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
+#include "testing/same_elements.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -297,7 +298,7 @@ TEST(Readback, ScaledResolvesEqualUnscaledOnes) {
                                    .interlock = true,
                                    .scale_x = 3,
                                    .scale_y = 2,
-                                   .settings = {{"readback_resolve_half_pixel_offset", "true"}}}};
+                                   .settings = {{"readback_resolve_half_pixel_offset", "false"}}}};
   for (const BackendOptions& options : cases) {
     const auto scaled = ResolveNoise(options);
     for (size_t i = 0; i < expected.size(); ++i)
@@ -388,6 +389,43 @@ TEST(Readback, ReachesTheEndOfMemoryAndNoFurther) {
     }
     gpu.Run(stream);
     EXPECT_EQ(last_word(), std::bit_cast<uint32_t>(1.0f)) << scale;
+  }
+}
+
+// Where pixels have their centres at whole numbers, a rectangle begins in the middle of its first
+// pixel, and the upper left host pixel of that still shows its neighbour.
+TEST(Readback, RectanglesComeBackWithoutASeamAtEveryResolution) {
+  constexpr int32_t kEdge = 5, kColumns = 64 / kEdge + 1;
+  // Red, green and blue, unlike those of the squares around it.
+  const auto colors_of = [](int32_t column, int32_t row) { return 1 + (column + 3 * row) % 7; };
+  std::vector<cmd::Vertex> squares;
+  for (int32_t i = 0; i < kColumns * kColumns; ++i) {
+    const int32_t x = i % kColumns, y = i / kColumns, colors = colors_of(x, y);
+    const auto value = [&](int32_t bit) { return static_cast<float>(colors >> bit & 1); };
+    const cmd::Rectangle area = {x * kEdge, y * kEdge, (x + 1) * kEdge, (y + 1) * kEdge};
+    for (const cmd::Vertex& corner : Box(area, {value(0), value(1), value(2), 1}))
+      squares.push_back(corner);
+  }
+  std::vector<uint32_t> expected;
+  for (int32_t i = 0; i < 64 * 64; ++i) {
+    const int32_t colors = colors_of(i % 64 / kEdge, i / 64 / kEdge);
+    expected.push_back(0xFF000000 | (colors >> 2) * 0xFF0000 | (colors >> 1 & 1) * 0xFF00 |
+                       (colors & 1) * 0xFF);
+  }
+  for (const auto& [x, y] : {std::pair(1u, 1u), {2, 2}, {3, 3}, {4, 4}, {1, 2}, {4, 3}}) {
+    for (const bool interlock : {false, true}) {
+      const BackendOptions options = {.interlock = interlock, .scale_x = x, .scale_y = y};
+      TestBackend gpu(options);
+      const cmd::Texture texture = gpu.arena().Allocate({.width = 64, .height = 64});
+      for (const bool is_at_halves : {false, true}) {
+        gpu.Run(BeginScene(gpu.arena())
+                    .Set(cmd::PixelCenter{is_at_halves})
+                    .DrawVertices(squares, PrimitiveType::kRectangleList)
+                    .Resolve(texture));
+        EXPECT_TRUE(testing::SameElements(gpu.arena().ReadTexels(texture), expected))
+            << options << ", centres at halves " << is_at_halves;
+      }
+    }
   }
 }
 
