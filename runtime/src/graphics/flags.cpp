@@ -37,7 +37,7 @@ ORVANE_CVAR(std::string, readback_resolve, "none", "GPU",
             " some: Read previous frame (delayed, copy on cache miss)\n"
             " full: Immediate sync readback (accurate but stalls)")
     .allowed({"none", "fast", "some", "full"});
-ORVANE_CVAR(bool, readback_resolve_half_pixel_offset, false, "GPU",
+ORVANE_CVAR(bool, readback_resolve_half_pixel_offset, true, "GPU",
             "When draw resolution scaling is active, sample from the center of each scaled block "
             "during resolve readback downscale");
 ORVANE_CVAR(bool, readback_memexport, true, "GPU",

@@ -157,6 +157,15 @@ TEST_F(SharedMemoryTest, WhatTheGpuWroteElsewhereComesOnceItIsRequested) {
     EXPECT_THAT(brought, ElementsAre(pages));
   }
 
+  // Once more, while the other buffer still has these pages as valid. The next snapshot takes it,
+  // since there is something new elsewhere.
+  for (int i = 0; i < 2; ++i) shared_.UpdateValidPageSnapshot();
+  shared_.RangeWrittenElsewhere(pages.start, pages.length);
+  shared_.RangeWrittenByGpu(kBlock + (64 << 20), 1);
+  shared_.UpdateValidPageSnapshot();
+  Request(pages.start, pages.length);
+  EXPECT_THAT(brought, ElementsAre(pages, pages));
+
   // A write of the CPU is newer, whenever it comes. The last one takes its neighbour along.
   shared_.RangeWrittenElsewhere(pages.start, pages.length);
   Write(pages.start);

@@ -82,7 +82,8 @@ bool D3D12CommandProcessor::SetupContext() {
   swapper_ = std::make_unique<Swapper>(*this, *caches_->textures, register_file(), gamma_ramps());
   if (!swapper_->Initialize()) return false;
   const EdramLayout& scale = caches_->render_targets->edram_layout();
-  resolve_readback_ = std::make_unique<ResolveReadback>(*this, *caches_->shared_memory, memory());
+  resolve_readback_ = std::make_unique<ResolveReadback>(*this, *caches_->shared_memory,
+                                                        *caches_->textures, memory());
   memexport_readback_ =
       std::make_unique<MemexportReadback>(*this, *caches_->shared_memory, memory());
   queries_ = std::make_unique<OcclusionQueries>(*this, scale.scale_x * scale.scale_y);

@@ -9,6 +9,7 @@
 #include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/d3d12/texture/testing/scaled_memory.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
@@ -290,7 +291,7 @@ TEST(OutOfMemory, EverNewPlacesTakeNoMoreMemory) {
                                 .color_base = number * 13 % 2000};
     gpu.Run(BeginScene(commands, target).Resolve(texture).Swap(texture));
     most_targets = std::max(most_targets, caches.render_targets->render_target_count());
-    most_heaps = std::max<size_t>(most_heaps, caches.textures->scaled_resolve_heap_count());
+    most_heaps = std::max<size_t>(most_heaps, ScaledMemoryOf(*caches.textures).heap_count());
   }
   EXPECT_LE(most_targets, 24u);
   EXPECT_LE(most_heaps, 18u);

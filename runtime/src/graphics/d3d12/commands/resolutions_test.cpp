@@ -83,11 +83,14 @@ void Write(TestBackend& gpu, const cmd::Texture& texture, const std::vector<T>& 
 
 // Fills the target with the part of texture 1 that begins at its corner, in this depth.
 cmd::Stream DrawTexture(TestBackend& gpu, const cmd::Texture& texture, float width = 1,
-                        float depth = 0) {
-  std::vector<cmd::Vertex> screen = Box({0, 0, kSize, kSize}, {0, 0, depth, 0});
-  screen[1].value[0] = screen[2].value[1] = width;
+                        float depth = 0, cmd::PixelCenter center = {}) {
+  // Games with centres at whole numbers look for texels there too, or somewhat further.
+  const float first = center.is_at_halves ? 0 : 0.125f / kSize;
+  std::vector<cmd::Vertex> screen = Box({0, 0, kSize, kSize}, {first, first, depth, 0});
+  screen[1].value[0] = screen[2].value[1] = first + width;
   cmd::Stream stream = BeginScene(gpu.arena());
-  stream.LoadShader(ShaderType::kPixel, cmd::TexturePixelShader(1, texture.dimension))
+  stream.Set(center)
+      .LoadShader(ShaderType::kPixel, cmd::TexturePixelShader(1, texture.dimension))
       .Set(texture, 1)
       .DrawVertices(screen, PrimitiveType::kRectangleList);
   return stream;
@@ -216,7 +219,7 @@ uint32_t Draw(TestBackend& gpu, const std::function<void(uint32_t address)>& wri
   const cmd::Texture written = gpu.arena().Allocate(kPicture);
   if (!drawn) drawn = gpu.arena().Allocate(kPicture);
   write(written.address);
-  gpu.Run(DrawTexture(gpu, written).Resolve(*drawn));
+  gpu.Run(DrawTexture(gpu, written, 1, 0, {.is_at_halves = false}).Resolve(*drawn));
   return drawn->address;
 }
 

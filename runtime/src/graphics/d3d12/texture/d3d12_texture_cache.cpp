@@ -188,13 +188,14 @@ bool D3D12TextureCache::FillUnresolvedPages(uint32_t start, uint32_t length,
   return scaled_copies_ && (length == 0 || scaled_copies_->Fill({start, length}, pixel_size_log2));
 }
 
+bool D3D12TextureCache::DownloadResolve(uint32_t start, uint32_t length, uint32_t pixel_size_log2,
+                                        ID3D12Resource* destination) {
+  return scaled_copies_ && scaled_copies_->Download({start, length}, pixel_size_log2, destination);
+}
+
 bool D3D12TextureCache::SelectScaledResolveWindow(uint32_t start, uint32_t length,
                                                   uint32_t alignment_log2) {
   return scaled_memory_ && scaled_memory_->Select(start, length, alignment_log2);
-}
-
-D3D12TextureCache::ScaledResolveRange D3D12TextureCache::GetCurrentScaledResolveRange() const {
-  return scaled_memory_ ? scaled_memory_->current_range() : ScaledResolveRange{};
 }
 
 void D3D12TextureCache::TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATES state) {
@@ -213,10 +214,6 @@ void D3D12TextureCache::WriteScaledResolveWindowUav(D3D12_CPU_DESCRIPTOR_HANDLE 
 
 void D3D12TextureCache::MarkScaledResolveWindowWritten() {
   scaled_memory_->MarkWritten();
-}
-
-uint32_t D3D12TextureCache::scaled_resolve_heap_count() const {
-  return scaled_memory_ ? scaled_memory_->heap_count() : 0;
 }
 
 }  // namespace orvane::graphics::d3d12

@@ -6,6 +6,7 @@
 #include <future>
 #include <thread>
 
+#include "graphics/d3d12/texture/testing/scaled_memory.h"
 #include "graphics/d3d12/texture/testing/texture_rig.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
@@ -85,19 +86,19 @@ TEST_F(D3D12TextureCacheTest, WindowsShareTheirHeaps) {
   constexpr uint64_t kGiB = 1 << 30;
   constexpr uint32_t kBelow = 2 * kGiB / 9 - 100, kAbove = kBelow + 101, kLength = 200;
   ASSERT_TRUE(cache.EnsureScaledResolveMemoryCommitted(kBelow, kLength));
-  EXPECT_EQ(cache.scaled_resolve_heap_count(), 2);
+  EXPECT_EQ(ScaledMemoryOf(cache).heap_count(), 2);
 
   Bytes bytes(9 * kLength);
   std::ranges::generate(bytes, std::ref(rig.random));
   ASSERT_TRUE(cache.SelectScaledResolveWindow(kBelow, kLength));
-  EXPECT_EQ(cache.GetCurrentScaledResolveRange().offset, 9ull * kBelow - kGiB);
+  EXPECT_EQ(ScaledMemoryOf(cache).current_range().offset, 9ull * kBelow - kGiB);
   rig.WriteScaledRange(bytes);
   // While window 1 has the GiB, it keeps it.
   ASSERT_TRUE(cache.SelectScaledResolveWindow(kAbove, 1));
-  EXPECT_EQ(cache.GetCurrentScaledResolveRange().offset, 9ull * kAbove - kGiB);
+  EXPECT_EQ(ScaledMemoryOf(cache).current_range().offset, 9ull * kAbove - kGiB);
 
   const auto read = [&](uint32_t window, uint64_t offset_in_bytes, uint64_t size) {
-    const D3D12TextureCache::ScaledResolveRange range = cache.GetCurrentScaledResolveRange();
+    const ScaledResolveMemory::Selection range = ScaledMemoryOf(cache).current_range();
     cache.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_COPY_SOURCE);
     const uint64_t offset = 9ull * kBelow + offset_in_bytes - window * kGiB;
     EXPECT_EQ(rig.services.DownloadBuffer(range.window, offset, size),
@@ -120,19 +121,19 @@ TEST_F(D3D12TextureCacheTest, TheLargestScaleCanHaveAllItsMemory) {
   TextureRig rig({.scale_x = 7, .scale_y = 7});
   D3D12TextureCache& cache = *rig.cache;
   ASSERT_TRUE(cache.EnsureScaledResolveMemoryCommitted(0, kMemoryEnd));
-  EXPECT_EQ(cache.scaled_resolve_heap_count(), 1568);
+  EXPECT_EQ(ScaledMemoryOf(cache).heap_count(), 1568);
 
   // Each window writes across its middle, and the next one reads what lies past that.
   for (uint32_t window = 0; window < kWindows; ++window) {
     const auto behind = static_cast<uint32_t>((window + 1) * kGiB / kArea + 1);
     ASSERT_TRUE(cache.SelectScaledResolveWindow(behind - kLength, 2 * kLength));
-    const ID3D12Resource* writer = cache.GetCurrentScaledResolveRange().window;
+    const ID3D12Resource* writer = ScaledMemoryOf(cache).current_range().window;
     rig.WriteScaledRange(Bytes(2 * kLength * kArea, static_cast<uint8_t>(window + 1)));
     rig.NextFrame();
 
     ASSERT_TRUE(cache.SelectScaledResolveWindow(behind, kLength));
     cache.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_COPY_SOURCE);
-    const auto [reader, offset, length] = cache.GetCurrentScaledResolveRange();
+    const auto [reader, offset, length] = ScaledMemoryOf(cache).current_range();
     EXPECT_EQ(reader == writer, window == kWindows - 1);
     EXPECT_THAT(rig.services.DownloadBuffer(reader, offset, length), Each(window + 1));
     rig.services.BeginSubmission(true);
@@ -170,7 +171,7 @@ TEST_F(D3D12TextureCacheTest, AScaledTextureAtTheEndOfMemoryLoads) {
     TextureRig rig({.scale_x = scale, .scale_y = scale});
     const GuestTexture texture{.base = kMemoryEnd - 4096};
     EXPECT_EQ(Compare(rig, texture, Resolve(rig, texture)), "") << scale;
-    EXPECT_EQ(rig.cache->scaled_resolve_heap_count(), 1);
+    EXPECT_EQ(ScaledMemoryOf(*rig.cache).heap_count(), 1);
   }
 }
 

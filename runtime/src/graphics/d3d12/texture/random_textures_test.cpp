@@ -49,14 +49,15 @@ Bytes Upscale(const uint8_t* page, uint32_t pixel_size, uint32_t scale_x, uint32
   return scaled;
 }
 
-// And back, from the first host pixel of each.
+// And back, from the host pixel in the middle of each, or else the one right and below.
 Bytes Downscale(const uint8_t* scaled, uint32_t pixel_size, uint32_t scale_x, uint32_t scale_y) {
   const uint32_t element_size = pixel_size == 1 ? 8 : 16, pixels = element_size / pixel_size;
   Bytes page;
   for (uint32_t element = 0; element < kPageSize; element += element_size) {
-    for (uint32_t x = 0; x < pixels * scale_x; x += scale_x) {
-      const uint8_t* const pixel = scaled + element * scale_x * scale_y +
-                                   x / pixels * scale_y * element_size + x % pixels * pixel_size;
+    for (uint32_t x = scale_x / 2; x < pixels * scale_x; x += scale_x) {
+      const uint32_t part = x / pixels * scale_y + scale_y / 2;
+      const uint8_t* const pixel =
+          scaled + element * scale_x * scale_y + part * element_size + x % pixels * pixel_size;
       page.insert(page.end(), pixel, pixel + pixel_size);
     }
   }

@@ -15,9 +15,9 @@ inline constexpr uint32_t kScaledCopyGroupWords = 32 * 32;
 struct ScaledCopyConstants {
   uint32_t scale_x;
   uint32_t scale_y;
-  uint32_t pixel_size_log2;  // 0 to 4. A block counts as a pixel.
+  uint32_t pixel_size_log2;  // 0 to 4.
   uint32_t word_count;       // The guest's.
-  uint32_t take_middle;      // Otherwise the upper left host pixel is taken.
+  uint32_t take_middle;      // Or else the upper left one, which may show its neighbour.
 };
 
 // Takes one host pixel of each guest pixel.

@@ -171,7 +171,7 @@ bool ScaledResolveMemory::Select(uint32_t start, uint32_t length, uint32_t align
   return true;
 }
 
-D3D12TextureCache::ScaledResolveRange ScaledResolveMemory::current_range() const {
+ScaledResolveMemory::Selection ScaledResolveMemory::current_range() const {
   if (!current_window_) return {};
   return {.window = current_window_->resource.Get(),
           .offset = current_range_.start - current_window_->start,

@@ -7,7 +7,6 @@
 // between them takes an aliasing barrier. The texture cache owns it; used on the GPU's own thread.
 #pragma once
 
-#include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
 #include <orvane/ui/d3d12/d3d12_api.h>
 
 #include <cstdint>
@@ -17,11 +16,19 @@
 
 namespace orvane::graphics::d3d12 {
 
+class D3D12CommandServices;
+
 // Of 1 to 16 bytes.
 DXGI_FORMAT GetUintElementFormat(uint32_t element_size_log2);
 
 class ScaledResolveMemory {
  public:
+  struct Selection {
+    ID3D12Resource* window;  // Null until a range has been selected.
+    uint64_t offset;         // In the window.
+    uint64_t length;         // Scaled bytes.
+  };
+
   ScaledResolveMemory(D3D12CommandServices& command_processor, uint32_t scale_area,
                       ScaledResolvePages& pages);
 
@@ -33,7 +40,7 @@ class ScaledResolveMemory {
   bool Select(uint32_t start, uint32_t length, uint32_t alignment_log2);
 
   // Of the range that was selected last.
-  D3D12TextureCache::ScaledResolveRange current_range() const;
+  Selection current_range() const;
   void Transition(D3D12_RESOURCE_STATES state);
   void WriteSrv(D3D12_CPU_DESCRIPTOR_HANDLE handle, uint32_t element_size_log2) const;
   void WriteUav(D3D12_CPU_DESCRIPTOR_HANDLE handle, uint32_t element_size_log2) const;

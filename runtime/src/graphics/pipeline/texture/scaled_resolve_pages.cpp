@@ -126,7 +126,7 @@ void ScaledResolvePages::OnScaledResolveRangeInvalidated(const SharedMemory::Loc
                                                          uint32_t address_first,
                                                          uint32_t address_last,
                                                          bool invalidated_by_gpu) {
-  // Those who write by the GPU say here themselves what it was.
+  // What resolves and exports write, the texture cache marks itself.
   if (invalidated_by_gpu || address_last < address_first) return;
   static_cast<ScaledResolvePages*>(context)->ForgetPages(PagesOf(address_first, address_last));
 }

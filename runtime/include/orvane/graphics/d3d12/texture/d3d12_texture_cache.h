@@ -78,12 +78,6 @@ class D3D12TextureCache final : public TextureCache {
     uint32_t height;
   };
 
-  struct ScaledResolveRange {
-    ID3D12Resource* window;  // Null until a range has been selected in this submission.
-    uint64_t offset;         // In the window.
-    uint64_t length;         // Scaled bytes.
-  };
-
   // Null, with the reason in the log, when it cannot be initialized.
   static std::unique_ptr<D3D12TextureCache> Create(const RegisterFile& register_file,
                                                    D3D12SharedMemory& shared_memory,
@@ -133,9 +127,12 @@ class D3D12TextureCache final : public TextureCache {
   // Before the range is read, or partly resolved to: where it does not hold pixels of that size
   // yet, it gets what shared memory has, with each pixel repeated. Changes the current range.
   bool FillUnresolvedPages(uint32_t start, uint32_t length, uint32_t pixel_size_log2);
+  // Copies what was resolved to the range, at the guest's resolution, to the start of a buffer that
+  // is a copy's destination. Changes the current range.
+  bool DownloadResolve(uint32_t start, uint32_t length, uint32_t pixel_size_log2,
+                       ID3D12Resource* destination);
   // Makes the range the current one. False when no single window holds it.
   bool SelectScaledResolveWindow(uint32_t start, uint32_t length, uint32_t alignment_log2 = 0);
-  ScaledResolveRange GetCurrentScaledResolveRange() const;
   void TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATES state);
   // Typed views of the current range, of unsigned elements of 1 to 16 bytes.
   void WriteScaledResolveWindowSrv(D3D12_CPU_DESCRIPTOR_HANDLE handle,
@@ -144,9 +141,10 @@ class D3D12TextureCache final : public TextureCache {
                                    uint32_t element_size_log2) const;
   // After recording shaders that write the current range: the next ones wait for them.
   void MarkScaledResolveWindowWritten();
-  uint32_t scaled_resolve_heap_count() const;
 
  private:
+  friend ScaledResolveMemory& ScaledMemoryOf(D3D12TextureCache& cache);  // for tests
+
   // Descriptor indices, of views with the texture's own dimension.
   struct BindingViews {
     std::optional<uint32_t> unsigned_view;

@@ -245,6 +245,39 @@ TEST_P(Draws, PixelShadersReadVertexBuffersToo) {
   }
 }
 
+TEST_P(Draws, PixelShadersNeedNoVertexBufferForAFetchThatTheyNeverReach) {
+  using namespace ucode;
+  constexpr uint32_t kUnreached = 7, kReached = 40;
+  const testing::CapturedLog log(log::gpu_category(), LogLevel::kWarn);
+  const auto put_color = [&](const cmd::Float4& color) {
+    const cmd::VertexBuffer buffer = {gpu.arena().Allocate(4096, 4096), sizeof(color)};
+    gpu.arena().Write(buffer.address, std::as_bytes(std::span(color)), buffer.endian);
+    return buffer;
+  };
+  scene
+      .LoadShader(ShaderType::kPixel,
+                  Program({Exec({VertexFetch(R(1), R(0, "x"), kReached)}),
+                           Exec({VertexFetch(R(1), R(0, "x"), kUnreached)}).IfBool(0, true),
+                           Alloc(AllocKind::kInterpolators), ExecEnd({Move(Color(0), R(1))})}))
+      .Set(put_color(kRedValue), kReached);
+  using Type = xenos::FetchConstantType;
+  int32_t row = 0;
+  for (const cmd::VertexBuffer& unset : {cmd::VertexBuffer{.type = Type::kInvalidTexture},
+                                         {.type = Type::kTexture},
+                                         {.type = Type::kInvalidVertex},
+                                         {.address = 0x1FFFFFF0, .size = 96}}) {
+    scene.Set(unset, kUnreached).DrawVertices(Box({0, row, 64, row + 1}, {}), kBoxes);
+    ++row;
+  }
+  scene.Set(put_color(kGreenValue), kUnreached)
+      .SetBools(0, 1)
+      .DrawVertices(Box({0, row, 64, row + 1}, {}), kBoxes);
+  EXPECT_EQ(Finish(scene), Paint([&](int, int y) {
+              return y < row ? kRed : y == row ? kGreen : kBlack;
+            }));
+  EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("Vertex fetch constant 7"))) << "and only once";
+}
+
 TEST_P(Draws, BothStagesMaySampleEverySlotInSeveralWays) {
   using namespace ucode;
   // Each slot adds one bit, in three parts per stage that have samplers of their own. The last

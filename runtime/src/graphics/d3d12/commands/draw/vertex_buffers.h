@@ -23,15 +23,15 @@ class VertexBuffers {
     for (uint32_t slot = first; slot <= last; ++slot) in_sync_[slot / 32] &= ~(1u << slot % 32);
   }
 
-  // Those that the shader reads; pixel shaders may too. Logs why it failed.
+  // Those that the shader reads. False when a vertex shader lacks one. A pixel shader goes without,
+  // as it may never reach the fetch. The log says what was missing and why.
   bool Request(const Shader& shader);
 
  private:
-  bool RequestSlot(uint32_t slot);
-
   const RegisterFile& registers_;
   SharedMemory& shared_memory_;
   std::array<uint32_t, 3> in_sync_{};
+  std::array<uint32_t, 3> missed_by_pixels_{};  // What the log has told, once for each.
   // Set by the thread that writes: games append to a buffer between the draws of a frame.
   std::atomic<bool> is_memory_written_ = false;
   const SharedMemory::GlobalWatchHandle watch_;

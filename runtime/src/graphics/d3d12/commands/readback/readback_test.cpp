@@ -9,9 +9,11 @@
 #include "graphics/d3d12/commands/readback/resolve_readback.h"
 #include "graphics/d3d12/commands/testing/scene_parts.h"
 #include "graphics/d3d12/commands/testing/test_backend.h"
+#include "graphics/d3d12/services/testing/test_services.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "testing/captured_log.h"
 #include "testing/long_tests.h"
+#include "testing/same_elements.h"
 
 namespace orvane::graphics::d3d12 {
 namespace {
@@ -19,6 +21,7 @@ namespace {
 using ::testing::AnyOf;
 using ::testing::Each;
 using ::testing::ElementsAre;
+using ::testing::ElementsAreArray;
 using xenos::PrimitiveType;
 using xenos::TextureFormat;
 
@@ -62,21 +65,38 @@ TEST(Readback, ResolvesComeBackInTheOrderOfTheirMode) {
 }
 
 TEST(Readback, AResolveComesBackThoughTheGameHasJustWrittenBesideIt) {
-  TestBackend gpu({.settings = {{"readback_resolve", "none"}}});
-  // A quarter of its page.
-  const cmd::Texture texture =
-      gpu.arena().Allocate({.width = 32, .height = 32, .format = TextureFormat::k_8});
-  gpu.Run(BeginScene(gpu.arena()).Clear(0x22222222).Resolve(texture));
-  gpu.arena().Bytes(texture.address + 2048, 1)[0] = 1;
-  gpu.OnGpuThread([&] {
-    TestCommandProcessor& backend = gpu.backend();
-    ResolveReadback readback(backend, *backend.caches().shared_memory, gpu.memory());
-    ASSERT_TRUE(backend.BeginSubmission(true));
-    readback.ReadBack(
-        *draw_util::GetResolveInfo(gpu.registers(), gpu.memory(), backend.trace_writer(), {}),
-        ReadbackResolveMode::kFull);
-  });
-  EXPECT_THAT(gpu.arena().ReadTexels<uint8_t>(texture), Each(0x22));
+  for (BackendOptions options :
+       {BackendOptions{},
+        {.scale_x = 2, .scale_y = 2},
+        {.bindless = false, .interlock = true, .scale_x = 1, .scale_y = 3}}) {
+    options.settings = {{"readback_resolve", "none"}};
+    TestBackend gpu(options);
+    // A quarter of its page.
+    const cmd::Texture texture =
+        gpu.arena().Allocate({.width = 32, .height = 32, .format = TextureFormat::k_8});
+    const std::span<uint8_t> page = gpu.arena().Bytes(texture.address, 4096);
+    page[1024] = 1;
+    gpu.Run(BeginScene(gpu.arena()).Clear(0x22222222).Resolve(texture));
+    page[2048] = 2;
+    gpu.OnGpuThread([&] {
+      TestCommandProcessor& backend = gpu.backend();
+      D3D12SharedMemory& shared_memory = *backend.caches().shared_memory;
+      ResolveReadback readback(backend, shared_memory, *backend.caches().textures, gpu.memory());
+      ASSERT_TRUE(backend.BeginSubmission(true));
+      readback.ReadBack(
+          *draw_util::GetResolveInfo(gpu.registers(), gpu.memory(), backend.trace_writer(), {}),
+          ReadbackResolveMode::kFull);
+      EXPECT_THAT(gpu.arena().ReadTexels<uint8_t>(texture), Each(0x22)) << options;
+      // And the GPU sees whatever the game writes there.
+      page[0] = page[3072] = 3;
+      ASSERT_TRUE(backend.BeginSubmission(true) &&
+                  shared_memory.RequestRange(texture.address, 4096));
+      shared_memory.UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE);
+      EXPECT_THAT(DownloadBuffer(backend, shared_memory.GetBuffer(), texture.address, 4096),
+                  ElementsAreArray(page))
+          << options;
+    });
+  }
 }
 
 TEST(Readback, ExportsComeBackInTheOrderOfTheirMode) {
@@ -278,7 +298,7 @@ TEST(Readback, ScaledResolvesEqualUnscaledOnes) {
                                    .interlock = true,
                                    .scale_x = 3,
                                    .scale_y = 2,
-                                   .settings = {{"readback_resolve_half_pixel_offset", "true"}}}};
+                                   .settings = {{"readback_resolve_half_pixel_offset", "false"}}}};
   for (const BackendOptions& options : cases) {
     const auto scaled = ResolveNoise(options);
     for (size_t i = 0; i < expected.size(); ++i)
@@ -369,6 +389,43 @@ TEST(Readback, ReachesTheEndOfMemoryAndNoFurther) {
     }
     gpu.Run(stream);
     EXPECT_EQ(last_word(), std::bit_cast<uint32_t>(1.0f)) << scale;
+  }
+}
+
+// Where pixels have their centres at whole numbers, a rectangle begins in the middle of its first
+// pixel, and the upper left host pixel of that still shows its neighbour.
+TEST(Readback, RectanglesComeBackWithoutASeamAtEveryResolution) {
+  constexpr int32_t kEdge = 5, kColumns = 64 / kEdge + 1;
+  // Red, green and blue, unlike those of the squares around it.
+  const auto colors_of = [](int32_t column, int32_t row) { return 1 + (column + 3 * row) % 7; };
+  std::vector<cmd::Vertex> squares;
+  for (int32_t i = 0; i < kColumns * kColumns; ++i) {
+    const int32_t x = i % kColumns, y = i / kColumns, colors = colors_of(x, y);
+    const auto value = [&](int32_t bit) { return static_cast<float>(colors >> bit & 1); };
+    const cmd::Rectangle area = {x * kEdge, y * kEdge, (x + 1) * kEdge, (y + 1) * kEdge};
+    for (const cmd::Vertex& corner : Box(area, {value(0), value(1), value(2), 1}))
+      squares.push_back(corner);
+  }
+  std::vector<uint32_t> expected;
+  for (int32_t i = 0; i < 64 * 64; ++i) {
+    const int32_t colors = colors_of(i % 64 / kEdge, i / 64 / kEdge);
+    expected.push_back(0xFF000000 | (colors >> 2) * 0xFF0000 | (colors >> 1 & 1) * 0xFF00 |
+                       (colors & 1) * 0xFF);
+  }
+  for (const auto& [x, y] : {std::pair(1u, 1u), {2, 2}, {3, 3}, {4, 4}, {1, 2}, {4, 3}}) {
+    for (const bool interlock : {false, true}) {
+      const BackendOptions options = {.interlock = interlock, .scale_x = x, .scale_y = y};
+      TestBackend gpu(options);
+      const cmd::Texture texture = gpu.arena().Allocate({.width = 64, .height = 64});
+      for (const bool is_at_halves : {false, true}) {
+        gpu.Run(BeginScene(gpu.arena())
+                    .Set(cmd::PixelCenter{is_at_halves})
+                    .DrawVertices(squares, PrimitiveType::kRectangleList)
+                    .Resolve(texture));
+        EXPECT_TRUE(testing::SameElements(gpu.arena().ReadTexels(texture), expected))
+            << options << ", centres at halves " << is_at_halves;
+      }
+    }
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <orvane/graphics/d3d12/d3d12_shared_memory.h>
 #include <orvane/graphics/d3d12/deferred_command_list.h>
+#include <orvane/graphics/d3d12/texture/d3d12_texture_cache.h>
 #include <orvane/system/memory.h>
 
 #include <cstring>
@@ -45,12 +46,10 @@ bool ResolveReadback::CreateBuffer(ReadbackBuffer& buffer, uint32_t length) {
 bool ResolveReadback::RecordCopy(const draw_util::ResolveInfo& resolve,
                                  ID3D12Resource* destination) {
   const uint32_t start = resolve.copy_dest_extent_start, length = resolve.copy_dest_extent_length;
-  // At a higher resolution it has to come down first. Otherwise it is here, where a request could
-  // replace it by old data, should the game have written to one of its pages meanwhile.
-  const draw_util::ResolveCoordinates scaled = resolve.coordinates;
-  if (scaled.draw_resolution_scale_x * scaled.draw_resolution_scale_y > 1 &&
-      !shared_memory_.RequestRange(start, length)) {
-    return false;
+  // From where the resolve has written it. To request the range first could replace it by old data,
+  // should the game have written to one of its pages meanwhile.
+  if (textures_.IsDrawResolutionScaled()) {
+    return textures_.DownloadResolve(start, length, resolve.pixel_size_log2(), destination);
   }
   shared_memory_.UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE);
   services_.SubmitBarriers();

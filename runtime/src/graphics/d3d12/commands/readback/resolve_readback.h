@@ -11,13 +11,15 @@
 namespace orvane::graphics::d3d12 {
 
 class D3D12SharedMemory;
+class D3D12TextureCache;
 
 class ResolveReadback {
  public:
   ResolveReadback(D3D12CommandServices& services, D3D12SharedMemory& shared_memory,
-                  memory::Memory& memory)
+                  D3D12TextureCache& textures, memory::Memory& memory)
       : services_(services),
         shared_memory_(shared_memory),
+        textures_(textures),
         memory_(memory),
         resolve_readback_cache_(services) {}
 
@@ -35,6 +37,7 @@ class ResolveReadback {
 
   D3D12CommandServices& services_;
   D3D12SharedMemory& shared_memory_;
+  D3D12TextureCache& textures_;
   memory::Memory& memory_;
   ReadbackCache resolve_readback_cache_;
 };

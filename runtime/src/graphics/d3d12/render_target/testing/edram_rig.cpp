@@ -5,6 +5,7 @@
 
 #include "graphics/d3d12/commands/caches.h"
 #include "graphics/d3d12/services/testing/test_services.h"
+#include "graphics/d3d12/texture/testing/scaled_memory.h"
 #include "graphics/pipeline/shader/testing/analyzed_shader.h"
 #include "graphics/pipeline/shader/testing/microcode_assembler.h"
 #include "graphics/testing/trace_reader.h"
@@ -91,7 +92,7 @@ ResolvedMemory EdramRig::DownloadResolved(uint32_t address, uint32_t length) {
     ASSERT_TRUE(textures.EnsureScaledResolveMemoryCommitted(address, length));
     ASSERT_TRUE(textures.SelectScaledResolveWindow(address, length));
     textures.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_COPY_SOURCE);
-    const auto range = textures.GetCurrentScaledResolveRange();
+    const auto range = ScaledMemoryOf(textures).current_range();
     memory.bytes = DownloadBuffer(backend(), range.window, range.offset, range.length);
   });
   return memory;

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+#include "graphics/d3d12/texture/testing/scaled_memory.h"
+
 namespace orvane::graphics::d3d12 {
 
 namespace util = ui::d3d12::util;
@@ -70,7 +72,7 @@ void TextureRig::Store(TextureKey key, uint32_t address, const Bytes& bytes) {
 
 void TextureRig::WriteScaledRange(const Bytes& bytes) {
   cache->TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_COPY_DEST);
-  const D3D12TextureCache::ScaledResolveRange range = cache->GetCurrentScaledResolveRange();
+  const ScaledResolveMemory::Selection range = ScaledMemoryOf(*cache).current_range();
   Upload(bytes, range.window, range.offset);
 }
 
