@@ -14,7 +14,7 @@ namespace {
 constexpr u32 kDvdTrayState = 1;
 
 XamModule::TitleLaunchInfo& LaunchInfo() {
-  return XamModule::Current().launch_info();
+  return XamModule::Current()->launch_info();
 }
 
 // A bare name is that of a file beside the running executable.

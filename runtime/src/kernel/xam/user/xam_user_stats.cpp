@@ -137,7 +137,7 @@ class StatsEnumerator final : public system::XStaticUntypedEnumerator {
   ~StatsEnumerator() override { retired_->Add(tree_, tree_size_); }
 
  private:
-  const std::shared_ptr<RetiredResults> retired_ = XamModule::Current().retired_statistics();
+  const std::shared_ptr<RetiredResults> retired_ = XamModule::Current()->retired_statistics();
   const u32 tree_;
   const u32 tree_size_;
 };
