@@ -68,11 +68,16 @@ TEST_F(ProgramOnDesktop, StaysUntilAltF4) {
   ExpectEndByClosing();
 }
 
-TEST_F(ProgramOnDesktop, StaysUntilTheServerGoes) {
+TEST_F(ProgramOnDesktop, StaysUntilItIsCutOffFromTheServer) {
+  const auto expect_reason = [this] {
+    ExpectEndByClosing(1);
+    EXPECT_THAT(program_.Errors(), HasSubstr("has lost its connection to the X server"));
+  };
+  desktop_.Run("xkill -id " + std::to_string(StartToStay()));
+  expect_reason();
   StartToStay();
   desktop_.EndServer();
-  ExpectEndByClosing(1);
-  EXPECT_THAT(program_.Errors(), HasSubstr("The X server has ended"));
+  expect_reason();
 }
 
 TEST_F(ProgramOnDesktop, ShowsWhyItCannotStart) {

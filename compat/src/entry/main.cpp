@@ -44,6 +44,6 @@ int main() {
   const int exit_code = wWinMain(GetModuleHandleW(nullptr), nullptr, arguments, kShowDefault);
   if (!compat::display().IsLost()) return exit_code;
   // To the program that looked as if its user had closed the window.
-  std::fputs("The X server has ended, and the program with it\n", stderr);
+  std::fputs("The program has lost its connection to the X server, and ended\n", stderr);
   return EXIT_FAILURE;
 }

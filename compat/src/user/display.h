@@ -57,7 +57,7 @@ class Display {
 
   // Whether somebody may be looking. Then focus and pointer are the desktop's, which reports them.
   virtual bool HasUser() { return false; }
-  // Whether it has gone, and taken the program's windows along.
+  // Whether the program has lost it, and all of its windows with it.
   virtual bool IsLost() { return false; }
   virtual std::vector<Monitor> Monitors();  // at least one, the primary first
 

@@ -175,7 +175,8 @@ void OrvaneApp::AwaitMainThread(system::object_ref<system::XThread> thread) {
             thread->guest_record()->exit_code.get());
   log::Info(log::core_category(), "Execution complete");
   // A game that wants to continue as another executable has not come to its end.
-  const int exit_code = kernel::xam::XamModule::Current().launch_info().path.empty() ? 0 : 1;
+  auto* const library = kernel::xam::XamModule::Current();
+  const int exit_code = library && !library->launch_info().path.empty() ? 1 : 0;
   if (!closing_) {
     app_context().CallInUIThread([this, exit_code] { app_context().QuitFromUIThread(exit_code); });
   }

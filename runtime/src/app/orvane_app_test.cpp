@@ -362,6 +362,12 @@ TEST_F(OrvaneAppTest, SaysThatItStartsNoOtherExecutable) {
   EXPECT_THAT(boxes_, HasSubstr("other.xex', which cannot be started here"));
 }
 
+TEST_F(OrvaneAppTest, EndsWithAGameThatHasNoSystemLibrary) {
+  EXPECT_EQ(Run({.image = ImageOf(short_game),
+                 .on_pre_setup = [](RuntimeConfig& config) { config.kernel_setup = nullptr; }}),
+            0);
+}
+
 TEST_F(OrvaneAppTest, FindsTheExecutableInAnyCase) {
   rename(folder_ / "game/default.xex", folder_ / "game/Default.XEX");
   EXPECT_EQ(Run({.image = ImageOf(short_game)}), 0);

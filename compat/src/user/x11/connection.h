@@ -1,7 +1,7 @@
 // A connection to an X server, and the chores of its protocol. Any thread may use it.
 //
-// When the server is gone, requests do nothing and replies are null. Errors of requests without a
-// reply arrive among the events and mean nothing there: windows may vanish at any time.
+// Once it is lost, requests do nothing and replies are null. Errors of requests without a reply
+// arrive among the events and mean nothing there: windows may vanish at any time.
 #pragma once
 
 #include <windef.h>

@@ -25,7 +25,7 @@ namespace compat::x11 {
 class X11Display final : public Display {
  public:
   explicit X11Display(std::unique_ptr<Connection> connection);
-  // The event thread: until the server is gone.
+  // The event thread: until the connection is lost.
   void ServeEvents();
 
   bool HasUser() override { return !IsLost(); }

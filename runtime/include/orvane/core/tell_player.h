@@ -1,5 +1,5 @@
-// For what looks to players like lost progress: a warning in the log, and the same line on the
-// terminal, since nobody reads the log while the game runs. Any thread.
+// For what players have to know, such as why their progress seems lost: a warning in the log, and
+// the same line on the terminal, since nobody reads the log while the game runs. Any thread.
 #pragma once
 
 #include <string>

@@ -85,7 +85,7 @@ ORVANE_EXPORT(XCustomRegisterDynamicActions);
 
 u32 XamGetOnlineSchema_entry() {
   const std::lock_guard region(runtime::GetGlobalCriticalMutex());
-  uint32_t& address = XamModule::Current().online_schema_address();
+  uint32_t& address = XamModule::Current()->online_schema_address();
   if (address != 0) return address;
   memory::Memory& memory = *kernel_state()->memory();
   address = memory.SystemAlloc(sizeof(OnlineSchema), kSystemBlockAlignment);

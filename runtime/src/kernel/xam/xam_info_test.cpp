@@ -100,8 +100,8 @@ TEST_F(XamInfo, KeepsLaunchData) {
 TEST_F(XamInfo, RecordsTheTitleToLaunch) {
   const std::string& running = title_.state().GetExecutableModule()->path();
   const std::string beside = running.substr(0, running.size() - std::size("default.xex") + 1);
-  const auto& info = kernel::xam::XamModule::Current().launch_info();
-  const CapturedLog log(log::krnl_category(), LogLevel::kError);
+  const auto& info = kernel::xam::XamModule::Current()->launch_info();
+  const CapturedLog log(log::core_category());
   for (const auto& [name, path] : {std::pair<const char*, std::string>{"", "game:\\default.xex"},
                                    {"f\xFF.xex", beside + "f\xFF.xex"},
                                    {"d:\\other.xex", "d:\\other.xex"}}) {

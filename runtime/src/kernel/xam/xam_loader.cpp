@@ -1,4 +1,5 @@
 // Ending the title, and what it leaves for the next one. No next one is ever started.
+#include <orvane/core/tell_player.h>
 #include <orvane/kernel/xam/xam_module.h>
 #include <orvane/platform/lossy_text.h>
 #include <orvane/system/user_module.h>
@@ -13,7 +14,7 @@ namespace {
 constexpr u32 kDvdTrayState = 1;
 
 XamModule::TitleLaunchInfo& LaunchInfo() {
-  return XamModule::Current().launch_info();
+  return XamModule::Current()->launch_info();
 }
 
 // A bare name is that of a file beside the running executable.
@@ -58,11 +59,8 @@ void XamLoaderLaunchTitle_entry(mapped_string name, u32 flags) {
   // Without a name the game goes back to the console's own menu.
   if (name) {
     LaunchInfo().path = LaunchPathOf(name.get());
-    const std::string reason =
-        fmt::format("The game wants to continue as '{}', which cannot be started here",
-                    string::ToValidUtf8(LaunchInfo().path));
-    log::Error(krnl_category(), "{}", reason);
-    fmt::print(stderr, "{}\n", reason);
+    TellPlayer(fmt::format("The game wants to continue as '{}', which cannot be started here",
+                           string::ToValidUtf8(LaunchInfo().path)));
   }
   kernel_state()->TerminateTitle();
 }

@@ -15,8 +15,8 @@ XamModule::XamModule(Runtime*, system::KernelState* kernel_state)
   BuildExportTable(Library::kXam, export_resolver());
 }
 
-XamModule& XamModule::Current() {
-  return static_cast<XamModule&>(*system::kernel_state()->GetKernelModule("xam.xex"));
+XamModule* XamModule::Current() {
+  return static_cast<XamModule*>(system::kernel_state()->GetKernelModule("xam.xex").get());
 }
 
 }  // namespace orvane::kernel::xam

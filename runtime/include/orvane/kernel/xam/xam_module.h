@@ -31,8 +31,8 @@ class XamModule final : public system::KernelModule {
 
   XamModule(Runtime* runtime, system::KernelState* kernel_state);
 
-  // The running kernel's, which keeps it.
-  static XamModule& Current();
+  // The running kernel's, which keeps it. Null where the application has loaded no such library.
+  static XamModule* Current();
 
   TitleLaunchInfo& launch_info() { return launch_info_; }
   // 0 until the game asks for it. For holders of the global critical region.

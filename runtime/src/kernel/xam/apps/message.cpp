@@ -1,5 +1,7 @@
 #include "message.h"
 
+#include <fmt/ranges.h>
+
 namespace orvane::kernel::xam::apps {
 
 std::u16string GuestView::ReadText(uint32_t address) const {

@@ -1,6 +1,7 @@
 #include "kernel/xam/net/net_support.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <orvane/kernel/xboxkrnl/xboxkrnl_threading.h>
 #include <orvane/system/xthread.h>
 

@@ -2,6 +2,7 @@
 
 #include <compat/folder_lock.h>
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <orvane/core/log.h>
 #include <orvane/core/toml_file.h>
 #include <orvane/system/kernel_state.h>

@@ -1,6 +1,7 @@
 // A page of the leaderboard as the game reads it: a tree of views, rows and columns, which lies in
 // one block of guest memory. The enumerator's only item is its root.
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <orvane/kernel/xam/retired_results.h>
 #include <orvane/kernel/xam/xam_module.h>
 #include <orvane/system/xenumerator.h>
@@ -136,7 +137,7 @@ class StatsEnumerator final : public system::XStaticUntypedEnumerator {
   ~StatsEnumerator() override { retired_->Add(tree_, tree_size_); }
 
  private:
-  const std::shared_ptr<RetiredResults> retired_ = XamModule::Current().retired_statistics();
+  const std::shared_ptr<RetiredResults> retired_ = XamModule::Current()->retired_statistics();
   const u32 tree_;
   const u32 tree_size_;
 };

@@ -3,6 +3,7 @@
 
 #include <d3d12.h>
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <span>
 #include <string>

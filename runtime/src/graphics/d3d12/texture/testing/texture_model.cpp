@@ -1,6 +1,7 @@
 #include "graphics/d3d12/texture/testing/texture_model.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <bit>

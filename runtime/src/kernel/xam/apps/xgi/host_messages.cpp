@@ -1,4 +1,5 @@
 // Who is in a session and who hosts it: details, arbitration and migration.
+#include <fmt/ranges.h>
 #include <orvane/kernel/xam/net/system_link_discovery.h>
 
 #include "guest_records.h"

@@ -1,4 +1,6 @@
 // The six ways in which the game asks for sessions. A search that finds nothing succeeds.
+#include <fmt/ranges.h>
+
 #include "messages.h"
 #include "search.h"
 

@@ -1,5 +1,6 @@
 #include "xgi_app.h"
 
+#include <fmt/ranges.h>
 #include <orvane/kernel/xam/apps.h>
 #include <orvane/kernel/xam/net/system_link_discovery.h>
 
