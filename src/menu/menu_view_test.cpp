@@ -1,4 +1,4 @@
-// The texts that the drawing puts out, as Dear ImGui logs them.
+// What the menu draws: its texts, as Dear ImGui logs them, and its paints.
 #include "menu/menu_view.h"
 
 #include <gmock/gmock.h>
@@ -10,7 +10,9 @@
 #include <string>
 
 #include "menu/menu_style.h"
+#include "menu/native_game_menu.h"
 #include "ui/imgui/imgui_look.h"
+#include "ui/testing/dialog_test.h"
 
 namespace veyra {
 namespace {
@@ -89,6 +91,24 @@ TEST_F(MenuViewTest, EveryRowFitsTheWindow) {
       }
     }
   }
+}
+
+using MenuDialogTest = orvane::testing::DialogTest;
+
+TEST_F(MenuDialogTest, OpensAndClosesThoughTheGameStandsStill) {
+  constexpr size_t kMany = 5;
+  window_->SetPresenter(&presenter_);
+  drawer_.SetPresenter(&presenter_);
+  NativeGameMenu menu(&drawer_, nullptr, nullptr, nullptr, {}, {}, {}, {});
+  EXPECT_LT(CountPaints(kMany), kMany);
+  menu.Open();
+  EXPECT_EQ(CountPaints(kMany), kMany);
+  EXPECT_TRUE(WindowWith("##VeyraLauncher").Active);
+  orvane::input::X_INPUT_STATE pad{};
+  pad.gamepad.buttons = orvane::input::X_INPUT_GAMEPAD_B;
+  menu.input()->FilterInputState(0, pad);
+  EXPECT_LT(CountPaints(kMany), kMany);
+  EXPECT_FALSE(WindowWith("##VeyraLauncher").Active);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <orvane/graphics/command_processor.h>
 #include <orvane/graphics/graphics_system.h>
 #include <orvane/input/input_system.h>
+#include <orvane/ui/imgui_drawer.h>
 #include <orvane/ui/window.h>
 
 #include <utility>
@@ -38,6 +39,7 @@ NativeGameMenu::NativeGameMenu(orvane::ui::ImGuiDrawer* drawer, orvane::ui::Wind
 void NativeGameMenu::Open() {
   state_.Open();
   view_.RestartAnimations();
+  imgui_drawer()->RequestPaint();
 }
 
 void NativeGameMenu::ApplyWindowFullscreen(bool fullscreen) {

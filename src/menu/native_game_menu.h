@@ -37,6 +37,8 @@ class NativeGameMenu final : public orvane::ui::ImGuiDialog {
   void Open();
   void ForceClose() { state_.ForceClose(); }
   bool IsOpen() const { return input_->IsOpen(); }
+  // The frame counter changes only with the game's picture.
+  bool IsIdle() const override { return !IsOpen(); }
   void ApplyWindowFullscreen(bool fullscreen);
 
  private:

@@ -26,6 +26,7 @@ struct InterpolationRequest {
   // The sample that the shader runs for, or kSamplesPerPixel for whole pixels.
   uint32_t sample;
   uint32_t sample_count;
+  uint32_t sample_mask;  // a bit for each that may be drawn; the quads have the others, too
 
   const PixelSystemInputs* system;
   const Link* links;

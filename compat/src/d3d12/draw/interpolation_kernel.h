@@ -122,7 +122,7 @@ class Interpolator {
     return {second / sum, third / sum};
   }
 
-  // At the first covered sample of each pixel that is covered only in part.
+  // At the first sample to be drawn of each pixel that is covered only in part.
   PixelWeights CentroidWeights(int part, Floats x, Floats y) const {
     const uint32_t count = request_.sample_count;
     const Words covered = CoveredSamples(part);
@@ -130,7 +130,7 @@ class Interpolator {
     Floats offset_x{};
     Floats offset_y{};
     for (uint32_t sample = count; sample-- > 0;) {
-      const Words is_there = is_partial & -(covered >> sample & 1);
+      const Words is_there = is_partial & -((covered & request_.sample_mask) >> sample & 1);
       offset_x = Choose(is_there, Broadcast(kSampleX[count / 2][sample] / 16.0f), offset_x);
       offset_y = Choose(is_there, Broadcast(kSampleY[count / 2][sample] / 16.0f), offset_y);
     }
@@ -176,8 +176,10 @@ class Interpolator {
     set(inputs.position[3], [&] { return 1.0f / Interpolate(weights, primitive_.inverse_w); });
     set(inputs.is_front_face, [&] { return Broadcast(primitive_.is_front ? ~0u : 0u); });
     set(inputs.sample_index, [&] { return Broadcast(request_.sample % kSamplesPerPixel); });
-    set(inputs.coverage,
-        [&] { return CoveredSamples(part) & (is_one_sample() ? 1u << request_.sample : 15); });
+    set(inputs.coverage, [&] {
+      return CoveredSamples(part) & request_.sample_mask &
+             (is_one_sample() ? 1u << request_.sample : 15);
+    });
   }
 
   void SetInput(const Link& link) const {

@@ -72,6 +72,7 @@ TEST(Interpolation, IsTheSameWithEveryInstructionSet) {
     request.run_count = static_cast<int>(runs.size());
     request.sample = random() % (kSamplesPerPixel + 1);
     request.sample_count = round % 3 ? 4 : 2;
+    request.sample_mask = random();
     request.system = &system;
     request.links = links.data();
     request.link_count = links.size();

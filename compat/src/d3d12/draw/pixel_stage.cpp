@@ -37,11 +37,12 @@ void PixelStage::Begin(const DrawCall& draw) {
 bool PixelStage::MayShadeBlocksWhole() const {
   const Coverage whole = WholePixels(15, pipeline_->raster_samples);
   if (depth_stencil_.is_tested() || draw_->sample_counter || pipeline_->runs_per_sample ||
-      whole & ~allowed_samples_) {
+      !(whole & allowed_samples_)) {
     return false;
   }
   // Shaders that write a framebuffer of their own leave nothing to do.
   if (!has_color_) return true;
+  if (whole & ~allowed_samples_) return false;
   const auto takes_blocks = [](const ColorTarget& target) {
     return !target.is_written() || target.takes_blocks();
   };
@@ -161,7 +162,8 @@ void PixelStage::AddQuads(std::span<const Quad> quads, const Weights& weights) {
       planes_[run_count_] = plane;
       run = &(runs_[run_count_++] = {primitive_, weights, 0});
     }
-    quads_[quad_count_] = {quad.x, quad.y, coverage};
+    // Centroids depend on the others, too.
+    quads_[quad_count_] = {quad.x, quad.y, coverage | (quad.coverage & ~allowed_samples_)};
     run->end = ++quad_count_;
   }
 }
@@ -179,7 +181,8 @@ void PixelStage::Shade() {
 }
 
 void PixelStage::RunShader(uint32_t sample) {
-  const Coverage samples = sample < kSamplesPerPixel ? 15u << (4 * sample) : WholePixels(15);
+  const Coverage samples =
+      allowed_samples_ & (sample < kSamplesPerPixel ? 15u << (4 * sample) : WholePixels(15));
   Quad drawn[kQuadCount];
   const std::span quads = std::span(drawn).first(quad_count_);
   LaneMask writing = 0;
@@ -204,6 +207,7 @@ void PixelStage::SetInputs(const Quad* quads, uint32_t sample) {
                                     .run_count = run_count_,
                                     .sample = sample,
                                     .sample_count = pipeline_->raster_samples,
+                                    .sample_mask = pipeline_->sample_mask,
                                     .system = &inputs.system,
                                     .links = inputs.links.data(),
                                     .link_count = inputs.links.size(),

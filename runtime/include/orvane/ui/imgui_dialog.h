@@ -30,6 +30,9 @@ class ImGuiDialog {
 
   // For the drawer, once per frame. The dialog may be gone afterwards.
   void Draw();
+  // Whether it takes no input, and changes only with the game's picture. Whoever ends that asks the
+  // drawer for a paint.
+  virtual bool IsIdle() const { return false; }
 
  protected:
   explicit ImGuiDialog(ImGuiDrawer* drawer);

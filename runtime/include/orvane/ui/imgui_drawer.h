@@ -47,6 +47,9 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   // owner.
   void DeleteDialogs();
 
+  // Soon, though the game may have no new picture. Dialogs that are not idle need not ask.
+  void RequestPaint();
+
   // Makes the drawer's context the current one.
   ImGuiIO& GetIO();
   // Whether the mouse was over a dialog, or busy with one, in the last frame. From any thread.
@@ -72,6 +75,8 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   void Attach();
   void Detach();
   void DetachIfLastDialogRemoved();
+  bool IsIdle() const;
+  void ForgetInput();
   void ForgetWidgets();
 
   // Logical pixels per physical one.
@@ -93,6 +98,7 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   std::vector<ImGuiDialog*> dialogs_;
   std::optional<size_t> next_dialog_;  // while they are being drawn
   bool is_attached_ = false;
+  bool was_idle_ = false;  // after the last frame
   uint64_t last_frame_tick_ = 0;
   std::atomic<bool> wants_mouse_ = false;
 

@@ -129,6 +129,7 @@ TEST_P(TargetsTest, TwoSamplesAreInterpolatedAtTheirPlaces) {
       {__LINE__, "SV_Position", kLinearNoPerspective, ~0u, 18 << 8 | 18, 34 << 8},
       {__LINE__, "SV_Position", kLinearNoPerspectiveSample, ~0u, 17 << 8 | 19, 33 << 8},
       {__LINE__, "VALUE", kLinearSample, 0b01, 19, 0},
+      {__LINE__, "VALUE", kLinearCentroid, 0b10, 18 << 8, 33 << 8},
       {__LINE__, "VALUE", kLinear, ~0u, 118 << 8 | 18, 134 << 8, true},
       {__LINE__, "VALUE", kLinearCentroid, ~0u, 118 << 8 | 18, 133 << 8, true},
       {__LINE__, "VALUE", kLinearSample, ~0u, 117 << 8 | 19, 133 << 8, true},

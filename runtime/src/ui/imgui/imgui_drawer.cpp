@@ -88,6 +88,7 @@ void ImGuiDrawer::AddDialog(ImGuiDialog* dialog) {
   if (std::ranges::find(dialogs_, dialog) != dialogs_.end()) return;
   Attach();
   dialogs_.push_back(dialog);
+  RequestPaint();
 }
 
 void ImGuiDrawer::RemoveDialog(ImGuiDialog* dialog) {
@@ -97,6 +98,7 @@ void ImGuiDrawer::RemoveDialog(ImGuiDialog* dialog) {
     --*next_dialog_;
   }
   dialogs_.erase(found);
+  RequestPaint();  // over what it has left
   DetachIfLastDialogRemoved();
 }
 
@@ -114,8 +116,17 @@ void ImGuiDrawer::Detach() {
   if (!std::exchange(is_attached_, false)) return;
   if (presenter_) presenter_->RemoveUIDrawerFromUIThread(this);
   window_->RemoveInputListener(this);
+  ForgetInput();  // nothing that is down now will be heard coming up
+  wants_mouse_ = false;
+  was_idle_ = false;
+  ForgetWidgets();
+}
 
-  // Nothing that is down now will be heard coming up.
+bool ImGuiDrawer::IsIdle() const {
+  return std::ranges::all_of(dialogs_, &ImGuiDialog::IsIdle);
+}
+
+void ImGuiDrawer::ForgetInput() {
   LetGoOfMouse();
   ImGuiIO& io = GetIO();
   io.ClearEventsQueue();
@@ -125,8 +136,6 @@ void ImGuiDrawer::Detach() {
   is_key_from_before_ = false;
   touch_pointer_.reset();
   is_touch_release_pending_ = false;
-  wants_mouse_ = false;
-  ForgetWidgets();
 }
 
 // ImGui learns that something is gone from the frames that lack it. Without any, the next dialog
@@ -146,8 +155,18 @@ void ImGuiDrawer::DetachIfLastDialogRemoved() {
 
 // Frames.
 
+void ImGuiDrawer::RequestPaint() {
+  if (presenter_) presenter_->RequestUIPaintFromUIThread();
+}
+
 void ImGuiDrawer::Draw(UIDrawContext& context) {
   if (!immediate_drawer_ || dialogs_.empty()) return;
+  if (was_idle_ && !IsIdle()) {
+    was_idle_ = false;
+    // What was pressed meanwhile was for the game, and no animation has begun yet.
+    ForgetInput();
+    last_frame_tick_ = Clock::HostTickCount();
+  }
   BeginFrame();
   DrawDialogs();
   ImGuiIO& io = GetIO();
@@ -158,8 +177,9 @@ void ImGuiDrawer::Draw(UIDrawContext& context) {
   wants_mouse_ = io.WantCaptureMouse;
   if (std::exchange(is_touch_release_pending_, false)) io.MousePos = kNowhere;
 
+  // Also after the first that is idle, since ImGui only measures windows that have just appeared.
+  if (!std::exchange(was_idle_, IsIdle())) RequestPaint();
   DetachIfLastDialogRemoved();
-  if (!dialogs_.empty() && presenter_) presenter_->RequestUIPaintFromUIThread();
 }
 
 void ImGuiDrawer::BeginFrame() {

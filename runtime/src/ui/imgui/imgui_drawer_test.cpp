@@ -6,7 +6,6 @@
 
 #include "ui/imgui/imgui_keys.h"
 #include "ui/testing/dialog_test.h"
-#include "ui/testing/paint_loop.h"
 
 namespace orvane::ui {
 namespace {
@@ -37,6 +36,62 @@ TEST_F(ImGuiDrawerTest, IsAttachedOnlyWhileThereIsADialog) {
   }
   EXPECT_THAT(text_and_key(), ElementsAre("down 41", "text 61"));
   EXPECT_FALSE(paints_with_drawers());
+}
+
+TEST_F(ImGuiDrawerTest, IdleDialogsAreDrawnWithTheGamesPictureAlone) {
+  constexpr size_t kMany = 6;
+  window_->SetPresenter(&presenter_);
+  drawer_.SetPresenter(&presenter_);
+  FunctionDialog menu(&drawer_), counter(&drawer_);
+  std::optional<FunctionDialog> question;
+  const auto show_picture = [&] {
+    presenter_.RefreshGuestOutput(1, 1, 16, 9, [](auto&) { return true; });
+  };
+  const struct {
+    int line;
+    std::function<void()> step;
+    size_t paints;
+  } steps[] = {
+      {__LINE__, [&] { menu.is_idle = true; }, kMany},
+      // What has just changed takes two frames.
+      {__LINE__, [&] { counter.is_idle = true; }, 2},
+      {__LINE__, show_picture, 1},
+      {__LINE__, [&] { question.emplace(&drawer_); }, kMany},
+      {__LINE__, [&] { question.reset(); }, 2},
+      {__LINE__, [&] { question.emplace(&drawer_).is_idle = true; }, 1},
+      {__LINE__, [&] { question.reset(); }, 1},
+      {__LINE__,
+       [&] {
+         menu.is_idle = false;
+         drawer_.RequestPaint();
+       },
+       kMany},
+      {__LINE__, [&] { menu.draw = [&] { menu.is_idle = true; }; }, 2},
+      {__LINE__, [&] { ShowWindow(window_.hwnd(), SW_MINIMIZE); }, 0},
+      {__LINE__, [&] { ShowWindow(window_.hwnd(), SW_RESTORE); }, 1},
+  };
+  for (const auto& [line, step, paints] : steps) {
+    step();
+    EXPECT_EQ(CountPaints(kMany), paints) << "line " << line;
+  }
+}
+
+TEST_F(ImGuiDrawerTest, WhatWasPressedForTheGameAnswersNoDialog) {
+  FunctionDialog menu(&drawer_);
+  menu.is_idle = true;
+  Settle();
+  Send(WM_KEYDOWN, kEscape);
+  Send(WM_LBUTTONDOWN);
+  bool is_answered = false;
+  FunctionDialog question(&drawer_, [&] {
+    is_answered |= ImGui::IsKeyPressed(ImGuiKey_Escape) || ImGui::IsMouseClicked(0);
+  });
+  Settle();
+  SendRepeated(kEscape);
+  EXPECT_FALSE(is_answered);
+  Send(WM_KEYUP, kEscape);
+  Press(kEscape);
+  EXPECT_TRUE(is_answered);
 }
 
 TEST_F(ImGuiDrawerTest, DialogsComeAndGoWithinAFrame) {

@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "ui/testing/fake_presenter.h"
+#include "ui/testing/paint_loop.h"
 #include "ui/win32/testing/recorded_window.h"
 
 namespace orvane::testing {
@@ -23,7 +24,9 @@ struct FunctionDialog final : ui::ImGuiDialog {
       : ImGuiDialog(drawer), draw(std::move(function)) {}
   void OnDraw(ImGuiIO&) override { draw(); }
   void OnClose() override { close(); }
+  bool IsIdle() const override { return is_idle; }
 
+  bool is_idle = false;
   std::function<void()> draw;
   std::function<void()> close = [] {};
 };
@@ -49,6 +52,14 @@ class DialogTest : public ::testing::Test {
       Frame();
     } while (!ImGui::GetCurrentContext()->InputEventsQueue.empty());
     for (int i = 0; i < 3; ++i) Frame();
+  }
+
+  // How often the window is painted before it rests, as far as `limit`.
+  size_t CountPaints(size_t limit) {
+    presenter_.TakePaints();
+    for (size_t i = 0; i < limit && DispatchOnePaint(); ++i) {
+    }
+    return presenter_.TakePaints().size();
   }
 
   void Send(UINT message, WPARAM wparam = 0, ImVec2 at = {}) {
