@@ -2,7 +2,9 @@
 // lines of shell.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -23,9 +25,19 @@ using ::testing::MatchesRegex;
 using ::testing::Not;
 using ::testing::StartsWith;
 
+const fs::path kTools = TOOLS_FOLDER;
+
 // The tools find the test's folder in $HERE.
 class Script : public ::testing::Test {
  protected:
+  // One of the project's, with the test's folders where it has those of the system.
+  void PutScript(const std::string& name, const std::string& system_folders,
+                 const std::string& folders) const {
+    orvane::testing::WriteText(folder_ / name,
+                               std::regex_replace(ReadText(kTools / fs::path(name).filename()),
+                                                  std::regex(system_folders), folders));
+    fs::permissions(folder_ / name, fs::perms::owner_all);
+  }
   void PutTool(const std::string& name, const std::string& commands) const {
     const fs::path path = folder_ / name;
     orvane::testing::WriteText(path, "#!/bin/sh\n" + commands + '\n');
@@ -48,11 +60,7 @@ class InstallScript : public Script {
   InstallScript() {
     fs::create_directory(folder_ / "temporary");
     fs::create_directories(folder_ / "local/src/imgui");
-    const std::string local = folder_ / "local";
-    orvane::testing::WriteText(
-        folder_ / "install",
-        std::regex_replace(ReadText(INSTALL_SCRIPT), std::regex("/usr/local"), local));
-    fs::permissions(folder_ / "install", fs::perms::owner_all);
+    PutScript("install_dependencies.sh", "/usr/local", folder_ / "local");
     PutTool("id", "echo ${USER_ID:-0}");
     PutTool("dpkg-query", "exit 1");
     PutTool("pkgconf", "exit 1");
@@ -65,18 +73,19 @@ class InstallScript : public Script {
     PutTool("ldconfig", "");
   }
   int Run(const std::string& environment = "") const {
-    return Script::Run(environment, "install program");
+    return Script::Run(environment, "install_dependencies.sh program");
   }
 };
 
 TEST_F(InstallScript, AsksForRootsPasswordWhereTheUserMayNotRunSudo) {
   PutTool("su", "echo \"su $*\"");
-  PutTool("sudo", "[ \"$1\" != -v ] && echo \"sudo $*\"");
-  const std::string script = folder_ / "install";
+  PutTool("sudo", "exit 1");
+  const std::string script = folder_ / "install_dependencies.sh";
   EXPECT_EQ(Run("USER_ID=1000"), 0);
   EXPECT_THAT(Output(),
               HasSubstr("the password of root, not your own.\nsu -c '" + script + "' program\n"));
-  PutTool("sudo", "[ \"$1\" = -v ] || echo \"sudo $*\"");
+  // Whom it lets do everything without a password may still need one for `sudo -v`.
+  PutTool("sudo", "case $1 in -v) exit 1 ;; true) ;; *) echo \"sudo $*\" ;; esac");
   EXPECT_EQ(Run("USER_ID=1000"), 0);
   EXPECT_THAT(Output(), EndsWith("once.\nsudo " + script + " program\n"));
 }
@@ -133,16 +142,37 @@ TEST_F(InstallScript, FetchesLibrariesAgainThatWereNotOnTheDiskWhenThePowerWentO
   EXPECT_EQ(ReadText(folder_ / "fetched"), "imgui\nimgui\nlibsdl3\nlibsdl3\n");
 }
 
+TEST_F(InstallScript, LetsEverybodyReadWhatItInstalls) {
+  const fs::path imgui = folder_ / "local/src/imgui";
+  const auto is_open = [&] {
+    return (fs::status(imgui).permissions() & fs::perms::others_exec) != fs::perms::none;
+  };
+  fs::remove(imgui);
+  PutTool("apt-get", "case \"$*\" in *\" --only-source imgui\") mkdir imgui-1 ;; esac");
+  const mode_t mask = umask(077);
+  Run();
+  umask(mask);
+  EXPECT_TRUE(is_open());
+  fs::permissions(imgui, fs::perms::owner_all);  // as earlier versions have left it
+  Run();
+  EXPECT_TRUE(is_open());
+}
+
 class BuildScript : public Script {
  protected:
   BuildScript() {
     fs::create_directory(folder_ / "tools");
-    fs::copy(BUILD_SCRIPT, folder_ / "tools");
+    fs::copy(kTools / "build.sh", folder_ / "tools");
+    fs::copy(kTools / "require_access.sh", folder_ / "tools");
+    PutScript("tools/system_tools.sh", "/usr/bin", folder_.path().string() + ":/usr/bin");
     PutTool("tools/install_dependencies.sh", "");
     PutTool("cat", "echo $BOOT");
     PutTool("sync", "echo syncs; eval \"$WHILE_SYNCING\"");
     // Takes files that are there for done, as ninja does. Files have the time of the last tick.
-    PutTool("cmake", R"([ $1 = --build ] || exec mkdir -p build/$2
+    PutTool("cmake", R"(if [ $1 = --preset ]; then
+        echo "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" >build/$2/CMakeCache.txt
+        exit
+      fi
       touch $2/.ninja_log
       [ -e $2/first.o ] || { sleep 0.02; echo compiles; touch $2/first.o; }
       eval "$MEANWHILE")");
@@ -179,6 +209,41 @@ TEST_F(BuildScript, BuildsAnewWhatWasNotOnTheDiskWhenThePowerWentOff) {
     }
     EXPECT_EQ(Output(), "");
   }
+}
+
+TEST_F(BuildScript, BuildsWhatLiesInItsFolder) {
+  EXPECT_EQ(Build(""), 0);
+  fs::create_directory(folder_ / "copy");
+  for (const char* const part : {"tools", "build"}) {
+    fs::copy(folder_ / part, folder_ / "copy" / part, fs::copy_options::recursive);
+  }
+  fs::create_directory_symlink(folder_.path(), folder_ / "link");
+  EXPECT_EQ(Run("", "copy/tools/build.sh release"), 0);
+  EXPECT_THAT(Output(), EndsWith("is built anew.\ncompiles\nsyncs\n"));
+  for (const std::string same : {"copy/", "", "link/"}) {
+    EXPECT_EQ(Run("", same + "tools/build.sh release"), 0);
+    EXPECT_EQ(Output(), "") << same;
+  }
+}
+
+TEST_F(BuildScript, TakesTheToolsAndLibrariesOfTheSystem) {
+  fs::create_directory(folder_ / "conda");
+  PutTool("conda/cmake", "echo Conda");
+  EXPECT_EQ(Build("CXX=clang++ MEANWHILE='echo ${CXX-no other compiler}' PATH=" +
+                  (folder_ / "conda").string() + ":$PATH"),
+            0);
+  EXPECT_EQ(Output(), "compiles\nno other compiler\nsyncs\n");
+}
+
+TEST_F(BuildScript, MakesNoFilesOfRootsInTheFolderOfAUser) {
+  PutTool("id", "echo 0");
+  if (geteuid() == 0) {
+    ASSERT_EQ(chown(folder_.path().c_str(), 1000, 1000), 0);
+  }
+  EXPECT_EQ(Build("SUDO_USER=somebody"), 1);
+  EXPECT_THAT(Output(), StartsWith("Please start this without sudo"));
+  EXPECT_FALSE(fs::exists(folder_ / "build"));
+  EXPECT_EQ(Build(""), 0) << Output();  // as in containers
 }
 
 }  // namespace

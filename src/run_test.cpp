@@ -16,6 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 using orvane::testing::ReadText;
 using ::testing::EndsWith;
+using ::testing::HasSubstr;
 using ::testing::StartsWith;
 
 class RunScript : public ::testing::Test {
@@ -24,6 +25,7 @@ class RunScript : public ::testing::Test {
     fs::create_directories(root_);
     fs::copy(RUN_SCRIPT, root_ / "run");
     Put("tools/build.sh", "#!/bin/sh\n");
+    Put("tools/require_access.sh", ReadText(fs::path(TOOLS_FOLDER) / "require_access.sh"));
     Put("generated/sample/veyra.toml", "the sample's");
     Put("build/release/src/game/default.xex", "first");
   }
@@ -42,9 +44,10 @@ class RunScript : public ::testing::Test {
       log=$logs/veyra_00$(($(ls "$logs" | wc -l) + 1)).log
     )" + program);
     // Permissions are to count for root too.
-    const std::string user = geteuid() == 0 ? "setpriv --bounding-set -dac_override " : "";
+    const std::string user =
+        geteuid() == 0 ? "setpriv --bounding-set -dac_override,-dac_read_search " : "";
     const std::string command = "cd '" + folder_.path().string() + "' && exec " + user +
-                                "env --default-signal=INT 'a checkout/run' " + arguments +
+                                "env --default-signal=INT,HUP 'a checkout/run' " + arguments +
                                 " >output 2>&1";
     return WEXITSTATUS(std::system(command.c_str()));
   }
@@ -111,11 +114,17 @@ TEST_F(RunScript, RenewsTheSampleAndKeepsWhatIsThePlayers) {
 }
 
 TEST_F(RunScript, StartsNothingWhereNothingCanBeSaved) {
+  const std::string profile = "play/sample/saves/profile.toml";
+  Put(profile, "");
+  fs::permissions(root_ / profile, fs::perms::owner_read);  // it would be replaced
   ASSERT_EQ(Run(""), 0);
-  fs::create_directory(root_ / "play/sample/saves");
+  fs::permissions(root_ / profile, fs::perms::none);
+  EXPECT_EQ(Run(""), 1);
+  EXPECT_THAT(Output(), HasSubstr(" " + PathOf(profile) + ".\n"));
   fs::permissions(root_ / "play/sample/saves", fs::perms::owner_read | fs::perms::owner_exec);
   EXPECT_EQ(Run(""), 1);
-  EXPECT_THAT(Output(), EndsWith("play/sample/saves, which you may not write to.\n"));
+  EXPECT_THAT(Output(), HasSubstr(" " + PathOf("play/sample/saves.\n")));
+  EXPECT_THAT(Output(), EndsWith(": '" + root_.string() + "'\n"));
 }
 
 TEST_F(RunScript, OffersAGameFolderOnlyWhereThereIsOneAndTheCallerNamesNone) {

@@ -3,10 +3,18 @@
 #   tools/build.sh PRESET [TARGET...]
 # The target veyra alone needs none of the tests' tools.
 set -euo pipefail
-cd "$(dirname "$0")/.."
+CDPATH='' cd -P "$(dirname "$0")/.."  # the build names this folder, however one came here
+. tools/system_tools.sh
+. tools/require_access.sh
+if [ -n "${SUDO_USER:-}" ] && [ "$(id -u)" = 0 ] && [ "$(stat -c %u .)" != 0 ]; then
+  echo "Please start this without sudo, or what it builds and saves will be root's and not yours."
+  echo "It asks for root's rights by itself when it needs them."
+  exit 1
+fi >&2
 preset=$1
 shift
 build=build/$preset
+require_access -w "$PWD/$build" "$PWD/$build/.ninja_log"
 [ "$*" = veyra ] && purpose=program || purpose=tests
 tools/install_dependencies.sh $purpose
 
@@ -23,8 +31,17 @@ finish() {
 }
 mkdir -p "$build"
 touch "$writing"
+# The folder may have moved since it was configured, or be a copy.
+configured_in=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$build/CMakeCache.txt" 2>/dev/null ||
+  true)
+lost=
 if compgen -G "$build/writing.*" | grep -qvF "$this_boot"; then
-  echo "The system stopped before the last build was on the disk, so everything is built anew."
+  lost="The system stopped before the last build was on the disk"
+elif [ ! "${configured_in:-.}" -ef . ]; then
+  lost="The last build was for $configured_in"
+fi
+if [ -n "$lost" ]; then
+  echo "$lost, so everything is built anew."
   find "$build/" -mindepth 1 ! -path "$writing" -delete
 fi
 trap finish EXIT

@@ -2,7 +2,7 @@
 # Formats all C++ code of the repository. With --check it changes nothing, names the files that are
 # not formatted, and fails when there are any. Checks the order of the areas, too.
 set -euo pipefail
-cd "$(dirname "$0")/.."
+CDPATH='' cd "$(dirname "$0")/.."
 for_all_files() {
   find compat runtime src tools generated/sample \( -name '*.cpp' -o -name '*.h' \) -print0 |
     xargs -0 -n 40 -P "$(nproc)" "$@"

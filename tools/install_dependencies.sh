@@ -28,12 +28,18 @@ has_packages() {
     ! echo "$states" | grep -qvx installed
 }
 has_sdl() { [ ! -e $sdl_unfinished ] && pkgconf --exists sdl3 2>/dev/null; }
-if has_packages && has_sdl && [ -e $imgui ]; then exit 0; fi
+umask 022  # what root installs here is for everybody
+if [ "$(id -u)" = 0 ]; then  # also what an earlier start has hidden
+  chmod -R a+rX $imgui /usr/local/include/SDL3 /usr/local/lib/cmake /usr/local/lib/pkgconfig \
+    2>/dev/null || true
+fi
+if has_packages && has_sdl && [ -x $imgui ]; then exit 0; fi
 
 if [ "$(id -u)" != 0 ]; then
   echo "Installing the build tools and libraries needs root; asking for it once."
-  # Where root has a password, there may be a sudo that this user may not run.
-  if command -v sudo >/dev/null && sudo -v; then exec sudo "$0" "$1"; fi
+  # Where root has a password, there may be a sudo that this user may not run. Those who need no
+  # password for it may still need one for `sudo -v`.
+  if command -v sudo >/dev/null && sudo true; then exec sudo "$0" "$1"; fi
   echo "Please enter the password of root, not your own."
   exec su -c "'$0' $1"
 fi
@@ -75,7 +81,10 @@ get_sources() {
   apt-get -o Dir::Etc::SourceList="$work/sources" -o Dir::Etc::SourceParts=- \
     -o Dir::State::Lists="$work/lists" -o APT::Sandbox::User=root "$@"
 }
-get_sources update
+if ! get_sources update; then
+  echo "apt knows no mirror of Debian with SDL 3 and Dear ImGui. Is this Debian 12 or 13?"
+  exit 1
+fi
 install dpkg-dev
 
 if [ ! -e $imgui ]; then
@@ -97,5 +106,5 @@ if ! has_sdl; then  # with audio and gamepads only
   cmake --build sdl --target install
   ldconfig
   sync
-  rm $sdl_unfinished
+  rm -f $sdl_unfinished  # another start may have done the same
 fi
