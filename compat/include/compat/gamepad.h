@@ -20,6 +20,11 @@ XINPUT_CAPABILITIES CapabilitiesOf(SDL_Gamepad* gamepad);
 // SDL keeps its own copy of every event of the pads, which nobody here reads.
 void DropSdlGamepadEvents();
 
+// Until the next request. False when SDL refuses it.
+bool RunMotors(SDL_Gamepad* gamepad, WORD left, WORD right);
+// While the motors of all pads rest, they stand still. Afterwards the last request counts.
+void RestMotors(bool are_resting);
+
 // The keystrokes of one port. Buttons, triggers and eight directions of each stick are keys; the
 // one pressed last repeats until any is released.
 class KeystrokeSource {

@@ -1,8 +1,10 @@
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>
+#include <SDL3/SDL_properties.h>
 #include <compat/gamepad.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <iterator>
 #include <utility>
@@ -73,6 +75,35 @@ uint64_t KeysOf(const XINPUT_GAMEPAD& pad) {
          DirectionOf(pad.sThumbRX, pad.sThumbRY) << kRightStickKeys;
 }
 
+std::atomic<bool> are_motors_resting = false;
+// Kept with the pad: the one that comes next has been asked for nothing.
+constexpr char kWantedSpeeds[] = "compat.wanted_speeds";
+
+bool UpdateMotors(SDL_Gamepad* gamepad) {
+  constexpr uint32_t kUntilTheNextRequest = 0;
+  const Sint64 wanted = SDL_GetNumberProperty(SDL_GetGamepadProperties(gamepad), kWantedSpeeds, 0);
+  const auto speeds = are_motors_resting ? 0 : static_cast<uint32_t>(wanted);
+  return SDL_RumbleGamepad(gamepad, speeds >> 16, speeds & 0xFFFF, kUntilTheNextRequest);
+}
+
+// As every call of XInput does: it starts SDL, opens the pads that have come, and has SDL tell what
+// all have done.
+void LookAtPads() {
+  XINPUT_CAPABILITIES unused;
+  XInputGetCapabilities(0, 0, &unused);
+}
+
+template <typename Use>
+void ForEachOpenPad(Use use) {
+  SDL_LockJoysticks();  // or one may be closed meanwhile
+  SDL_JoystickID* const present = SDL_GetGamepads(nullptr);
+  for (const SDL_JoystickID* id = present; id && *id; ++id) {
+    if (SDL_Gamepad* const gamepad = SDL_GetGamepadFromID(*id)) use(gamepad);
+  }
+  SDL_free(present);
+  SDL_UnlockJoysticks();
+}
+
 }  // namespace
 
 WORD BitOfSdlButton(int button) {
@@ -122,6 +153,21 @@ XINPUT_CAPABILITIES CapabilitiesOf(SDL_Gamepad* gamepad) {
 
 void DropSdlGamepadEvents() {
   SDL_FlushEvents(SDL_EVENT_JOYSTICK_AXIS_MOTION, SDL_EVENT_FINGER_DOWN - 1);
+}
+
+bool RunMotors(SDL_Gamepad* gamepad, WORD left, WORD right) {
+  SDL_LockJoysticks();
+  SDL_SetNumberProperty(SDL_GetGamepadProperties(gamepad), kWantedSpeeds,
+                        uint32_t{left} << 16 | right);
+  const bool is_accepted = UpdateMotors(gamepad);
+  SDL_UnlockJoysticks();
+  return is_accepted;
+}
+
+void RestMotors(bool are_resting) {
+  if (are_motors_resting.exchange(are_resting) == are_resting) return;
+  LookAtPads();
+  ForEachOpenPad(&UpdateMotors);
 }
 
 std::optional<XINPUT_KEYSTROKE> KeystrokeSource::Next(const XINPUT_GAMEPAD& pad, DWORD port,

@@ -142,7 +142,7 @@ DWORD XInputSetState(DWORD index, XINPUT_VIBRATION* vibration) {
   using namespace compat;
   // A pad without motors takes the request all the same.
   return UsePort(index, vibration, [&](const Port& port) {
-    SDL_RumbleGamepad(port.gamepad, vibration->wLeftMotorSpeed, vibration->wRightMotorSpeed, 0);
+    RunMotors(port.gamepad, vibration->wLeftMotorSpeed, vibration->wRightMotorSpeed);
   });
 }
 
