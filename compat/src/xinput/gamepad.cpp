@@ -135,6 +135,19 @@ void ApplySdlAxis(XINPUT_GAMEPAD& pad, int axis, int16_t value) {
   }
 }
 
+XINPUT_GAMEPAD StateOf(SDL_Gamepad* gamepad) {
+  XINPUT_GAMEPAD pad = {};
+  for (int button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
+    if (SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(button))) {
+      pad.wButtons |= BitOfSdlButton(button);
+    }
+  }
+  for (int axis = 0; axis < SDL_GAMEPAD_AXIS_COUNT; ++axis) {
+    ApplySdlAxis(pad, axis, SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis)));
+  }
+  return pad;
+}
+
 XINPUT_CAPABILITIES CapabilitiesOf(SDL_Gamepad* gamepad) {
   constexpr SDL_GamepadButton kNavigation[] = {
       SDL_GAMEPAD_BUTTON_START,     SDL_GAMEPAD_BUTTON_BACK,      SDL_GAMEPAD_BUTTON_DPAD_UP,
@@ -168,6 +181,36 @@ void RestMotors(bool are_resting) {
   if (are_motors_resting.exchange(are_resting) == are_resting) return;
   LookAtPads();
   ForEachOpenPad(&UpdateMotors);
+}
+
+PadHistory::PadHistory() {
+  LookAtPads();
+  SDL_AddEventWatch(&Watch, this);
+  ForEachOpenPad([this](SDL_Gamepad* gamepad) { Add(gamepad); });
+}
+
+PadHistory::~PadHistory() {
+  SDL_RemoveEventWatch(&Watch, this);
+}
+
+std::vector<PadHistory::Entry> PadHistory::Take() {
+  LookAtPads();
+  std::lock_guard lock(mutex_);
+  return std::exchange(entries_, {});
+}
+
+// SDL holds its lock of the pads, and has changed the state already.
+bool PadHistory::Watch(void* history, SDL_Event* event) {
+  if (event->type >= SDL_EVENT_GAMEPAD_AXIS_MOTION && event->type <= SDL_EVENT_GAMEPAD_BUTTON_UP) {
+    static_cast<PadHistory*>(history)->Add(SDL_GetGamepadFromID(event->gdevice.which));
+  }
+  return true;
+}
+
+void PadHistory::Add(SDL_Gamepad* gamepad) {
+  const Entry entry = {SDL_GetGamepadID(gamepad), StateOf(gamepad)};
+  std::lock_guard lock(mutex_);
+  entries_.push_back(entry);
 }
 
 std::optional<XINPUT_KEYSTROKE> KeystrokeSource::Next(const XINPUT_GAMEPAD& pad, DWORD port,
