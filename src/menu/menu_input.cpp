@@ -1,6 +1,7 @@
 #include "menu/menu_input.h"
 
 #include <orvane/input/input_system.h>
+#include <orvane/kernel/xam/xam_module.h>
 
 #include <algorithm>
 
@@ -92,6 +93,8 @@ void MenuInput::ForceClose() {
 
 void InstallMenuFilters(InputSystem& system, std::shared_ptr<MenuInput> input) {
   system.SetStateCallback([input](uint32_t user_index, X_INPUT_STATE& state) {
+    // A question over the menu has the pads to itself, whichever driver reads them.
+    if (orvane::kernel::xam::brXamIsUIActive()) state.gamepad = {};
     input->FilterInputState(user_index, state);
   });
   system.SetKeystrokeCallback(

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <orvane/core/cvar.h>
 #include <orvane/input/input_system.h>
+#include <orvane/kernel/xam/xam_module.h>
 
 #include <atomic>
 #include <cstring>
@@ -200,6 +201,30 @@ TEST(MenuInput, TwoPadsDriveItFromTwoThreadsUntilItGoesInMidPoll) {
   input.reset();
   await_polls();
   EXPECT_EQ(seen[1], orvane::input::X_INPUT_GAMEPAD_BACK);
+}
+
+TEST(MenuInput, ObeysNoPadThatAnswersAQuestionOverTheMenu) {
+  using orvane::input::InputSystem;
+  using orvane::kernel::xam::active_dialog_count;
+  orvane::testing::VirtualPad pad;
+  orvane::cvar::SetFlagByName("input_backend", "xinput");
+  const auto owner = InputSystem::Create(/*tool_mode=*/false);
+  orvane::cvar::ResetAllFlags();
+  auto& system = static_cast<InputSystem&>(*owner);
+  auto input = std::make_shared<MenuInput>([] {});
+  InstallMenuFilters(system, input);
+  input->Open();
+  const auto press = [&] {
+    for (const bool is_down : {true, false}) {
+      pad.Press(SDL_GAMEPAD_BUTTON_SOUTH, is_down);
+      EXPECT_EQ(system.GetState(0, nullptr), 0u);
+    }
+    return input->TakeCommand();
+  };
+  ++active_dialog_count;
+  EXPECT_EQ(press(), kNone);
+  --active_dialog_count;
+  EXPECT_EQ(press(), kAccept);
 }
 
 using MenuDialog = orvane::testing::DialogTest;

@@ -1,4 +1,5 @@
-// A gamepad that SDL sees as long as this lives, and that a test plays.
+// A gamepad that SDL sees as long as this lives, and that a test plays. As from a real one, SDL
+// hears of every press, however short.
 #pragma once
 
 #include <SDL3/SDL_gamepad.h>
@@ -41,10 +42,14 @@ class VirtualPad {
   SDL_JoystickID id() const { return id_; }
   void Press(int button, bool is_down = true) {
     SDL_SetJoystickVirtualButton(joystick_, button, is_down);
+    SDL_UpdateGamepads();
   }
   void Release(int button) { Press(button, false); }
   // A trigger is released at -32768.
-  void Move(int axis, int16_t value) { SDL_SetJoystickVirtualAxis(joystick_, axis, value); }
+  void Move(int axis, int16_t value) {
+    SDL_SetJoystickVirtualAxis(joystick_, axis, value);
+    SDL_UpdateGamepads();
+  }
 
  private:
   const std::function<void(uint16_t, uint16_t)> on_rumble_;

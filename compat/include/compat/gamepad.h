@@ -5,9 +5,12 @@
 #include <xinput.h>
 
 #include <cstdint>
+#include <mutex>
 #include <optional>
+#include <vector>
 
 struct SDL_Gamepad;
+union SDL_Event;
 
 namespace compat {
 
@@ -15,10 +18,42 @@ namespace compat {
 WORD BitOfSdlButton(int button);
 // An axis that is not known changes nothing.
 void ApplySdlAxis(XINPUT_GAMEPAD& pad, int axis, int16_t value);
+XINPUT_GAMEPAD StateOf(SDL_Gamepad* gamepad);
 // Without the Guide button.
 XINPUT_CAPABILITIES CapabilitiesOf(SDL_Gamepad* gamepad);
 // SDL keeps its own copy of every event of the pads, which nobody here reads.
 void DropSdlGamepadEvents();
+
+// Until the next request. False when SDL refuses it.
+bool RunMotors(SDL_Gamepad* gamepad, WORD left, WORD right);
+// While the motors of all pads rest, they stand still. Afterwards the last request counts.
+void RestMotors(bool are_resting);
+
+// Every state that the pads pass through while this lives, however short, in their order. Whoever
+// asks XInput for the state misses a press that is over by then. For one thread.
+class PadHistory {
+ public:
+  struct Entry {
+    uint32_t pad;  // no other ever gets this number
+    XINPUT_GAMEPAD state;
+  };
+
+  // The first entries tell how each pad is now.
+  PadHistory();
+  ~PadHistory();
+  PadHistory(const PadHistory&) = delete;
+  PadHistory& operator=(const PadHistory&) = delete;
+
+  // What has come since the last call. A pad that goes lets go of what it held.
+  std::vector<Entry> Take();
+
+ private:
+  static bool Watch(void* history, SDL_Event* event);
+  void Add(SDL_Gamepad* gamepad);
+
+  std::mutex mutex_;  // after SDL's own locks
+  std::vector<Entry> entries_;
+};
 
 // The keystrokes of one port. Buttons, triggers and eight directions of each stick are keys; the
 // one pressed last repeats until any is released.

@@ -1,8 +1,10 @@
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>
+#include <SDL3/SDL_properties.h>
 #include <compat/gamepad.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <iterator>
 #include <utility>
@@ -73,6 +75,35 @@ uint64_t KeysOf(const XINPUT_GAMEPAD& pad) {
          DirectionOf(pad.sThumbRX, pad.sThumbRY) << kRightStickKeys;
 }
 
+std::atomic<bool> are_motors_resting = false;
+// Kept with the pad: the one that comes next has been asked for nothing.
+constexpr char kWantedSpeeds[] = "compat.wanted_speeds";
+
+bool UpdateMotors(SDL_Gamepad* gamepad) {
+  constexpr uint32_t kUntilTheNextRequest = 0;
+  const Sint64 wanted = SDL_GetNumberProperty(SDL_GetGamepadProperties(gamepad), kWantedSpeeds, 0);
+  const auto speeds = are_motors_resting ? 0 : static_cast<uint32_t>(wanted);
+  return SDL_RumbleGamepad(gamepad, speeds >> 16, speeds & 0xFFFF, kUntilTheNextRequest);
+}
+
+// As every call of XInput does: it starts SDL, opens the pads that have come, and has SDL tell what
+// all have done.
+void LookAtPads() {
+  XINPUT_CAPABILITIES unused;
+  XInputGetCapabilities(0, 0, &unused);
+}
+
+template <typename Use>
+void ForEachOpenPad(Use use) {
+  SDL_LockJoysticks();  // or one may be closed meanwhile
+  SDL_JoystickID* const present = SDL_GetGamepads(nullptr);
+  for (const SDL_JoystickID* id = present; id && *id; ++id) {
+    if (SDL_Gamepad* const gamepad = SDL_GetGamepadFromID(*id)) use(gamepad);
+  }
+  SDL_free(present);
+  SDL_UnlockJoysticks();
+}
+
 }  // namespace
 
 WORD BitOfSdlButton(int button) {
@@ -104,6 +135,19 @@ void ApplySdlAxis(XINPUT_GAMEPAD& pad, int axis, int16_t value) {
   }
 }
 
+XINPUT_GAMEPAD StateOf(SDL_Gamepad* gamepad) {
+  XINPUT_GAMEPAD pad = {};
+  for (int button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
+    if (SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(button))) {
+      pad.wButtons |= BitOfSdlButton(button);
+    }
+  }
+  for (int axis = 0; axis < SDL_GAMEPAD_AXIS_COUNT; ++axis) {
+    ApplySdlAxis(pad, axis, SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis)));
+  }
+  return pad;
+}
+
 XINPUT_CAPABILITIES CapabilitiesOf(SDL_Gamepad* gamepad) {
   constexpr SDL_GamepadButton kNavigation[] = {
       SDL_GAMEPAD_BUTTON_START,     SDL_GAMEPAD_BUTTON_BACK,      SDL_GAMEPAD_BUTTON_DPAD_UP,
@@ -122,6 +166,51 @@ XINPUT_CAPABILITIES CapabilitiesOf(SDL_Gamepad* gamepad) {
 
 void DropSdlGamepadEvents() {
   SDL_FlushEvents(SDL_EVENT_JOYSTICK_AXIS_MOTION, SDL_EVENT_FINGER_DOWN - 1);
+}
+
+bool RunMotors(SDL_Gamepad* gamepad, WORD left, WORD right) {
+  SDL_LockJoysticks();
+  SDL_SetNumberProperty(SDL_GetGamepadProperties(gamepad), kWantedSpeeds,
+                        uint32_t{left} << 16 | right);
+  const bool is_accepted = UpdateMotors(gamepad);
+  SDL_UnlockJoysticks();
+  return is_accepted;
+}
+
+void RestMotors(bool are_resting) {
+  if (are_motors_resting.exchange(are_resting) == are_resting) return;
+  LookAtPads();
+  ForEachOpenPad(&UpdateMotors);
+}
+
+PadHistory::PadHistory() {
+  LookAtPads();
+  SDL_AddEventWatch(&Watch, this);
+  ForEachOpenPad([this](SDL_Gamepad* gamepad) { Add(gamepad); });
+}
+
+PadHistory::~PadHistory() {
+  SDL_RemoveEventWatch(&Watch, this);
+}
+
+std::vector<PadHistory::Entry> PadHistory::Take() {
+  LookAtPads();
+  std::lock_guard lock(mutex_);
+  return std::exchange(entries_, {});
+}
+
+// SDL holds its lock of the pads, and has changed the state already.
+bool PadHistory::Watch(void* history, SDL_Event* event) {
+  if (event->type >= SDL_EVENT_GAMEPAD_AXIS_MOTION && event->type <= SDL_EVENT_GAMEPAD_BUTTON_UP) {
+    static_cast<PadHistory*>(history)->Add(SDL_GetGamepadFromID(event->gdevice.which));
+  }
+  return true;
+}
+
+void PadHistory::Add(SDL_Gamepad* gamepad) {
+  const Entry entry = {SDL_GetGamepadID(gamepad), StateOf(gamepad)};
+  std::lock_guard lock(mutex_);
+  entries_.push_back(entry);
 }
 
 std::optional<XINPUT_KEYSTROKE> KeystrokeSource::Next(const XINPUT_GAMEPAD& pad, DWORD port,

@@ -24,19 +24,6 @@ struct Port {
   KeystrokeSource keystrokes;
 };
 
-XINPUT_GAMEPAD Read(SDL_Gamepad* gamepad) {
-  XINPUT_GAMEPAD pad = {};
-  for (int button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
-    if (SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(button))) {
-      pad.wButtons |= BitOfSdlButton(button);
-    }
-  }
-  for (int axis = 0; axis < SDL_GAMEPAD_AXIS_COUNT; ++axis) {
-    ApplySdlAxis(pad, axis, SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis)));
-  }
-  return pad;
-}
-
 // The ports as they are now, for one call.
 class Ports {
  public:
@@ -58,7 +45,7 @@ class Ports {
   Port* operator[](DWORD index) const {
     Port& port = ports_[index];
     if (!port.gamepad || !SDL_GamepadConnected(port.gamepad)) return nullptr;
-    const XINPUT_GAMEPAD pad = Read(port.gamepad);
+    const XINPUT_GAMEPAD pad = StateOf(port.gamepad);
     if (pad != port.state.Gamepad) port.state = {port.state.dwPacketNumber + 1, pad};
     return &port;
   }
@@ -142,7 +129,7 @@ DWORD XInputSetState(DWORD index, XINPUT_VIBRATION* vibration) {
   using namespace compat;
   // A pad without motors takes the request all the same.
   return UsePort(index, vibration, [&](const Port& port) {
-    SDL_RumbleGamepad(port.gamepad, vibration->wLeftMotorSpeed, vibration->wRightMotorSpeed, 0);
+    RunMotors(port.gamepad, vibration->wLeftMotorSpeed, vibration->wRightMotorSpeed);
   });
 }
 

@@ -1,13 +1,12 @@
 // The overlays of a plain application on a desktop, as its user meets them.
 #include <gmock/gmock.h>
 
-#include <chrono>
 #include <cstdlib>
 #include <fstream>
 #include <functional>
 #include <future>
+#include <initializer_list>
 #include <string>
-#include <thread>
 
 #include "testing/temp_folder.h"
 #include "user/x11/testing/test_desktop.h"
@@ -138,12 +137,9 @@ TEST_P(Overlays, TheWindowClosesWhileTheGameWaitsForAnAnswer) {
 TEST_P(Overlays, TheGameIsAnsweredByKeysByMouseAndByPadAlone) {
   constexpr POINT kReplace{441, 288}, kX{381, 303}, kOk{351, 343};
   constexpr int kSouth = 0, kUp = 11, kDown = 12;
-  const auto press_on_pad = [&](int button) {
-    for (const char* const verb : {"press ", "release "}) {
-      std::ofstream(folder_ / "pad", std::ios::app) << verb << button << std::endl;
-      // Long enough for a slow frame to see it, and too short for a repetition.
-      std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    }
+  const auto tap_on_pad = [&](std::initializer_list<int> buttons) {
+    std::ofstream script(folder_ / "pad", std::ios::app);
+    for (const int button : buttons) script << "press " << button << "\nrelease " << button << '\n';
   };
   const struct {
     std::function<void()> answer_box, answer_keyboard;
@@ -157,9 +153,9 @@ TEST_P(Overlays, TheGameIsAnsweredByKeysByMouseAndByPadAlone) {
          Click(kOk);
        },
        "chosen 0\ntext Équipex\n"},
-      {[&] { press_on_pad(kSouth); },
+      {[&] { tap_on_pad({kSouth}); },
        [&] {
-         for (const int button : {kDown, kSouth, kUp, kSouth}) press_on_pad(button);
+         tap_on_pad({kDown, kSouth, kUp, kSouth});
        },
        "chosen 1\ntext Équipe1\n"},
   };
@@ -172,7 +168,8 @@ TEST_P(Overlays, TheGameIsAnsweredByKeysByMouseAndByPadAlone) {
     return Await([&] { return testing::ReadText(folder_ / "output").size() >= size; });
   };
   for (const auto& row : rows) {
-    ASSERT_TRUE(ShowsText({476, 283, 496, 293}));  // "Keep"
+    // "Replace it?" is between two rows of the keyboard, which a slow frame may still show.
+    ASSERT_TRUE(ShowsText({420, 269, 475, 275}));
     EXPECT_TRUE(Await([&] { return desktop_.IsCursorVisible(); }));
     row.answer_box();
     ASSERT_TRUE(has_output(expected.size() + row.answers.find('\n')));

@@ -171,8 +171,8 @@ TEST_P(GamepadsTest, ThePadThatComesNextRunsNoMotorsOfTheLast) {
   ASSERT_EQ(Poll(1), 0u);
   X_INPUT_VIBRATION vibration = {1, 2};
   ASSERT_EQ(game_.input().SetState(1, &vibration), 0u);
-  pad.reset();
   game_.input().RestMotors(true);
+  pad.reset();
   uint32_t motors = 0;
   pad.emplace([&](uint16_t left, uint16_t right) { motors = left << 16 | right; });
   game_.input().RestMotors(false);
@@ -249,6 +249,18 @@ TEST(SdlDriver, StopsTheMotorsOfAPadThatOthersKeepOpen) {
   ASSERT_EQ(motors, 0x00010002u);
   game.window->SendCloseRequest();
   EXPECT_EQ(motors, 0u);
+}
+
+TEST(Motors, RunInTheNextGameAlsoWhenTheLastEndedDuringAQuestion) {
+  uint32_t motors = 0;
+  VirtualPad pad([&](uint16_t left, uint16_t right) { motors = left << 16 | right; });
+  for (int start = 0; start < 2; ++start) {
+    InputRuntime game;
+    X_INPUT_VIBRATION vibration = {1, 2};
+    ASSERT_EQ(game.input().SetState(0, &vibration), 0u);
+    EXPECT_EQ(motors, 0x00010002u);
+    game.input().RestMotors(true);
+  }
 }
 
 TEST(SdlDriver, ShowsAnIdlePadWhileAnOverlayHasTheInput) {

@@ -1,3 +1,4 @@
+#include <compat/gamepad.h>
 #include <orvane/core/cvar.h>
 #include <orvane/input/input_system.h>
 #include <orvane/input/mnk/mnk_input_driver.h>
@@ -9,7 +10,6 @@
 #include <cstdlib>
 #include <optional>
 #include <string>
-#include <utility>
 
 ORVANE_CVAR(std::string, input_backend, "sdl", "Input", "Input backend: sdl, xinput")
     .allowed({"sdl", "xinput"});
@@ -68,6 +68,11 @@ std::unique_ptr<system::IInputSystem> InputSystem::Create(bool tool_mode) {
   return std::make_unique<InputSystem>(std::move(drivers));
 }
 
+X_STATUS InputSystem::Setup() {
+  RestMotors(false);  // the last game may have ended while it waited for an answer
+  return X_STATUS_SUCCESS;
+}
+
 void InputSystem::Shutdown() {
   SetStateCallback({});
   SetKeystrokeCallback({});
@@ -90,6 +95,10 @@ void InputSystem::ReleaseCursor() {
   for (const auto& driver : drivers_) driver->ReleaseCursor();
 }
 
+void InputSystem::RestMotors(bool are_resting) {
+  compat::RestMotors(are_resting);
+}
+
 bool InputSystem::HasGamepad() {
   for (const auto& driver : drivers_) {
     if (!driver->ServesGamepads()) continue;
@@ -109,23 +118,6 @@ X_RESULT InputSystem::GetCapabilities(uint32_t user_index, uint32_t flags,
 }
 
 X_RESULT InputSystem::SetState(uint32_t user_index, X_INPUT_VIBRATION* vibration) {
-  std::lock_guard lock(motor_mutex_);
-  if (vibration && user_index < kUserCount) wanted_vibrations_[user_index] = *vibration;
-  X_INPUT_VIBRATION still{};
-  return RunMotors(user_index, are_motors_resting_ ? &still : vibration);
-}
-
-void InputSystem::RestMotors(bool are_resting) {
-  std::lock_guard lock(motor_mutex_);
-  if (std::exchange(are_motors_resting_, are_resting) == are_resting) return;
-  for (uint32_t user = 0; user < kUserCount; ++user) {
-    X_INPUT_VIBRATION vibration = are_resting ? X_INPUT_VIBRATION{} : wanted_vibrations_[user];
-    // The pad that the game wanted it of may have gone, and another may come.
-    if (!IsSuccess(RunMotors(user, &vibration))) wanted_vibrations_[user] = {};
-  }
-}
-
-X_RESULT InputSystem::RunMotors(uint32_t user_index, X_INPUT_VIBRATION* vibration) {
   return AskInOrder(
       drivers_, [&](InputDriver& driver) { return driver.SetState(user_index, vibration); },
       IsSuccess);

@@ -5,7 +5,6 @@
 #include <orvane/input/input_driver.h>
 #include <orvane/system/interfaces.h>
 
-#include <array>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -26,7 +25,7 @@ class InputSystem final : public system::IInputSystem {
   explicit InputSystem(std::vector<std::unique_ptr<InputDriver>> drivers)
       : drivers_(std::move(drivers)) {}
 
-  X_STATUS Setup() override { return X_STATUS_SUCCESS; }
+  X_STATUS Setup() override;
   void Shutdown() override;
 
   // On the UI thread, before the game starts and after it has ended.
@@ -37,8 +36,8 @@ class InputSystem final : public system::IInputSystem {
   // On the UI thread. The next poll that may see input can take the cursor again.
   void ReleaseCursor();
 
-  // Motors that rest stand still, and what the game wants of them counts afterwards. From any
-  // thread.
+  // Motors that rest stand still, and what the game wants of them counts afterwards, as long as the
+  // pad is there. From any thread.
   void RestMotors(bool are_resting);
 
   // Whether a pad is attached, for any user. From any thread.
@@ -76,15 +75,9 @@ class InputSystem final : public system::IInputSystem {
     std::shared_ptr<const Callback> callback_;
   };
 
-  X_RESULT RunMotors(uint32_t user_index, X_INPUT_VIBRATION* vibration);
-
   std::vector<std::unique_ptr<InputDriver>> drivers_;
   Replaceable<StateCallback> state_callback_;
   Replaceable<KeystrokeCallback> keystroke_callback_;
-
-  std::mutex motor_mutex_;  // before the drivers' own locks
-  bool are_motors_resting_ = false;
-  std::array<X_INPUT_VIBRATION, kUserCount> wanted_vibrations_{};
 };
 
 }  // namespace orvane::input

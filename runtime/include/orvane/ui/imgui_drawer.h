@@ -55,8 +55,9 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   // Whether the mouse was over a dialog, or busy with one, in the last frame. From any thread.
   bool WantsMouse() const { return wants_mouse_.load(std::memory_order_relaxed); }
 
-  // What is held now was pressed for something else. It counts again once it has been let go.
-  void ForgetHeldKeys();
+  // What was pressed until now was for something else, also if it is still held or waits to be
+  // heard.
+  void ForgetInput();
 
   // Only characters are kept from the listeners below.
   void OnKeyDown(KeyEvent& event) override;
@@ -76,7 +77,6 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   void Detach();
   void DetachIfLastDialogRemoved();
   bool IsIdle() const;
-  void ForgetInput();
   void ForgetWidgets();
 
   // Logical pixels per physical one.

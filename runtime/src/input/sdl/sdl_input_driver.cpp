@@ -87,7 +87,7 @@ void SDLInputDriver::OnWindowUnavailable() {
     std::scoped_lock lock(state_mutex_);
     for (ControllerSlot& slot : slots_) {
       if (slot.gamepad) {
-        SDL_RumbleGamepad(slot.gamepad, 0, 0, 0);  // closing does that only for the last user
+        compat::RunMotors(slot.gamepad, 0, 0);  // closing does that only for the last user
         SDL_CloseGamepad(slot.gamepad);
       }
       slot = {};
@@ -246,9 +246,7 @@ X_RESULT SDLInputDriver::SetState(uint32_t user_index, X_INPUT_VIBRATION* vibrat
   const auto lock = ProcessQueuedEvents();
   SDL_Gamepad* const gamepad = slots_[user_index].gamepad;
   if (!gamepad) return X_ERROR_DEVICE_NOT_CONNECTED;
-  constexpr uint32_t kUntilTheNextRequest = 0;
-  return SDL_RumbleGamepad(gamepad, vibration->left_motor_speed, vibration->right_motor_speed,
-                           kUntilTheNextRequest)
+  return compat::RunMotors(gamepad, vibration->left_motor_speed, vibration->right_motor_speed)
              ? X_ERROR_SUCCESS
              : X_ERROR_FUNCTION_FAILED;
 }

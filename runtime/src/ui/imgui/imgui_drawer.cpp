@@ -232,13 +232,6 @@ void ImGuiDrawer::OnKeyUp(KeyEvent& event) {
   PassOnKey(event, false);
 }
 
-void ImGuiDrawer::ForgetHeldKeys() {
-  for (uint16_t key = 0; key < held_keys_.size(); ++key) {
-    if (held_keys_[key]) PassOnKey({{window_}, key}, false);
-  }
-  held_keys_.reset();
-}
-
 void ImGuiDrawer::OnKeyChar(KeyEvent& event) {
   if (event.key_code == 0) return;
   event.handled = true;

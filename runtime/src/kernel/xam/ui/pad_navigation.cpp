@@ -1,11 +1,9 @@
 #include "kernel/xam/ui/pad_navigation.h"
 
-#include <compat/gamepad.h>
 #include <imgui.h>
 #include <orvane/platform/clock.h>
 
 #include <algorithm>
-#include <cstdint>
 #include <iterator>
 
 namespace orvane::kernel::xam {
@@ -34,51 +32,61 @@ constexpr bool IsDirection(ImGuiKey key) {
   return key >= ImGuiKey_GamepadDpadLeft;
 }
 
-struct Pad {
-  compat::KeystrokeSource keystrokes;
-  WORD heard_press = 0;  // its repetitions count, too
-};
-Pad pads[XUSER_MAX_COUNT];
-
-// At rest when there is none. XInput would give the keyboard then, which ImGui hears itself.
-XINPUT_GAMEPAD Read(DWORD port) {
-  XINPUT_CAPABILITIES unused;
-  XINPUT_STATE state{};
-  if (XInputGetCapabilities(port, 0, &unused) == ERROR_SUCCESS) XInputGetState(port, &state);
-  return state.Gamepad;
-}
-
-void Take(const XINPUT_KEYSTROKE& stroke, Pad& pad, bool heeds_presses, ImGuiIO& io) {
-  const bool is_down = stroke.Flags & XINPUT_KEYSTROKE_KEYDOWN;
-  if (!(stroke.Flags & XINPUT_KEYSTROKE_REPEAT)) {
-    pad.heard_press = is_down && heeds_presses ? stroke.VirtualKey : WORD{0};
-  }
-  const auto* const found = std::ranges::find(kKeys, stroke.VirtualKey,
-                                              [](const auto& entry) { return entry.virtual_key; });
-  if (found == std::end(kKeys)) return;
-  if (is_down && pad.heard_press == stroke.VirtualKey) io.AddKeyEvent(found->key, true);
-  // ImGui would repeat a direction that is held for two slow frames.
-  if (!is_down || IsDirection(found->key)) io.AddKeyEvent(found->key, false);
+uint32_t Now() {
+  return static_cast<uint32_t>(Clock::QueryHostUptimeMillis());
 }
 
 }  // namespace
 
-void TakePadNavigation(ImGuiIO& io, bool heeds_presses) {
+PadNavigation::PadNavigation(ImGuiIO& io) : io_(io) {
   io.ConfigFlags |= kNavigation;
   io.BackendFlags |= ImGuiBackendFlags_HasGamepad;
-  const auto now = static_cast<uint32_t>(Clock::QueryHostUptimeMillis());
-  for (DWORD port = 0; port < XUSER_MAX_COUNT; ++port) {
-    Pad& pad = pads[port];
-    if (!heeds_presses) pad.heard_press = 0;  // one that the last dialog heard may still be held
-    const XINPUT_GAMEPAD state = Read(port);
-    while (const auto stroke = pad.keystrokes.Next(state, port, now)) {
-      Take(*stroke, pad, heeds_presses, io);
+  for (const auto& [id, state] : history_.Take()) {
+    Pad& pad = pads_[id];
+    pad.state = state;
+    while (pad.keystrokes.Next(state, 0, Now())) {
     }
   }
 }
 
-void StopNavigation(ImGuiIO& io) {
-  io.ConfigFlags &= ~kNavigation;
+PadNavigation::~PadNavigation() {
+  io_.ConfigFlags &= ~kNavigation;  // other windows have no use for it
+}
+
+void PadNavigation::Update(bool heeds_presses) {
+  for (const auto& [id, state] : history_.Take()) {
+    Pad& pad = pads_[id];
+    pad.state = state;
+    Hear(pad, heeds_presses);
+  }
+  for (auto& [id, pad] : pads_) Hear(pad, heeds_presses);  // their repetitions
+}
+
+void PadNavigation::Hear(Pad& pad, bool heeds_presses) {
+  while (const auto stroke = pad.keystrokes.Next(pad.state, 0, Now())) {
+    const auto* const found = std::ranges::find(
+        kKeys, stroke->VirtualKey, [](const auto& entry) { return entry.virtual_key; });
+    if (found == std::end(kKeys)) continue;
+    if (stroke->Flags == XINPUT_KEYSTROKE_KEYDOWN) pad.held_keys.insert(stroke->VirtualKey);
+    if (!pad.held_keys.contains(stroke->VirtualKey)) continue;
+    const bool is_up = stroke->Flags == XINPUT_KEYSTROKE_KEYUP;
+    if (is_up) pad.held_keys.erase(stroke->VirtualKey);
+
+    const bool is_pressed = !is_up && heeds_presses;
+    if (!IsDirection(found->key)) {
+      if (!(stroke->Flags & XINPUT_KEYSTROKE_REPEAT)) io_.AddKeyEvent(found->key, is_pressed);
+    } else if (is_pressed) {
+      // ImGui would repeat a direction that is held for two slow frames.
+      for (const bool is_down : {true, false}) io_.AddKeyEvent(found->key, is_down);
+    }
+  }
+}
+
+bool PadNavigation::IsAnswerHeld() const {
+  return std::ranges::any_of(pads_, [](const auto& entry) {
+    const std::set<WORD>& keys = entry.second.held_keys;
+    return keys.contains(VK_PAD_A) || keys.contains(VK_PAD_B);
+  });
 }
 
 }  // namespace orvane::kernel::xam

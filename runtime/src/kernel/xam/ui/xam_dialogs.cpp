@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "kernel/xam/ui/pad_navigation.h"
-
 namespace orvane::kernel::xam {
 namespace {
 
@@ -64,19 +62,21 @@ XamDialog::XamDialog(ui::ImGuiDrawer* drawer, const std::string& title)
 
 XamDialog::~XamDialog() {
   std::erase(open_dialogs, this);
-  if (open_dialogs.empty()) StopNavigation(GetIO());
   gone_->Signal();
 }
 
 void XamDialog::OnDraw(ImGuiIO& io) {
   // The frame that ends one dialog has its key or click, and its window if the titles are equal.
   if (open_dialogs.front() != this || !std::exchange(is_next_, true)) return;
+  if (seconds_since_answer_) return CloseWhenLetGo(io.DeltaTime);
   // A window that takes the focus closes the popup. That is no answer.
   const bool is_first_frame = !ImGui::IsPopupOpen(popup_name_.c_str());
-  TakePadNavigation(io, /*heeds_presses=*/!is_first_frame);
-  if (seconds_since_answer_) return CloseWhenLetGo(io.DeltaTime);
-  if (is_first_frame) {
-    imgui_drawer()->ForgetHeldKeys();
+  if (!is_first_frame) {
+    pads_->Update(/*heeds_presses=*/true);
+  } else {
+    // What was pressed before the user could read the question is no answer.
+    pads_.emplace(io);
+    imgui_drawer()->ForgetInput();
     if (std::exchange(has_opened_, true) && !CanBeAnswered()) return Close();
     ImGui::OpenPopup(popup_name_.c_str());
   }
@@ -103,8 +103,9 @@ void XamDialog::DrawPopup(ImGuiIO& io, bool is_first_frame) {
 void XamDialog::CloseWhenLetGo(float frame_time) {
   constexpr float kPatience = 3;
   *seconds_since_answer_ += frame_time;
-  const bool is_held =
-      std::ranges::any_of(kAnswerKeys, IsHeld) || std::ranges::any_of(kCancelKeys, IsHeld);
+  pads_->Update(/*heeds_presses=*/false);
+  const bool is_held = pads_->IsAnswerHeld() || std::ranges::any_of(kAnswerKeys, IsHeld) ||
+                       std::ranges::any_of(kCancelKeys, IsHeld);
   if (!is_held || *seconds_since_answer_ > kPatience) Close();
 }
 

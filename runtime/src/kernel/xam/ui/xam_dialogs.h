@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "kernel/xam/ui/on_screen_keys.h"
+#include "kernel/xam/ui/pad_navigation.h"
 
 namespace orvane::kernel::xam {
 
@@ -45,6 +46,7 @@ class XamDialog : public ui::ImGuiDialog {
   bool is_next_ = false;  // has been the oldest for a frame
   bool has_opened_ = false;
   bool is_cancelled_ = false;
+  std::optional<PadNavigation> pads_;  // since the popup has opened
   std::optional<float> seconds_since_answer_;
   std::function<void()> close_callback_;
   const std::shared_ptr<thread::Fence> gone_ = std::make_shared<thread::Fence>();

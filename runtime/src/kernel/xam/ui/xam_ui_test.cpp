@@ -8,11 +8,14 @@
 #include <spdlog/sinks/basic_file_sink.h>
 
 #include <future>
+#include <random>
+#include <set>
 #include <thread>
 
 #include "kernel/xam/records/achievement_toast.h"
 #include "kernel/xam/testing/xam_test.h"
 #include "kernel/xam/ui/on_screen_keys.h"
+#include "kernel/xam/ui/xam_dialogs.h"
 #include "testing/virtual_pad.h"
 #include "ui/testing/dialog_test.h"
 
@@ -404,6 +407,91 @@ TEST_F(XamDialogs, AButtonThatStaysDownAnswersOneBoxOnly) {
   Settle();
   Press(kEscape);
   EXPECT_THAT(second.get(), ElementsAre(1223, 2));
+}
+
+// Whoever is in a hurry presses more than once, and a frame may be slow.
+TEST_F(XamDialogs, NoPressAnswersABoxThatDidNotShowYet) {
+  VirtualPad pad;
+  const std::function<void()> presses[] = {[&] {
+                                             pad.Press(SDL_GAMEPAD_BUTTON_SOUTH);
+                                             pad.Release(SDL_GAMEPAD_BUTTON_SOUTH);
+                                           },
+                                           [&] {
+                                             Send(WM_KEYDOWN, kEnter);
+                                             Send(WM_KEYUP, kEnter);
+                                           }};
+  for (const auto& press : presses) {
+    SCOPED_TRACE(&press - presses);
+    int answers = 0;
+    for (int i = 0; i < 2; ++i) {
+      (new kernel::xam::MessageBoxDialog(&drawer_, {.buttons = {"Yes"}}))->set_close_callback([&] {
+        ++answers;
+      });
+    }
+    Settle();
+    for (int i = 0; i < 5; ++i) press();
+    Settle();
+    EXPECT_EQ(answers, 1);
+    drawer_.DeleteDialogs();
+  }
+}
+
+// Else the game would hear the rest of a press. Pads press, let go and are lost at any moment.
+TEST_F(XamDialogs, ABoxGoesOnceNoPadHoldsAnAnswerToIt) {
+  constexpr int kButtons[] = {SDL_GAMEPAD_BUTTON_SOUTH, SDL_GAMEPAD_BUTTON_EAST,
+                              SDL_GAMEPAD_BUTTON_DPAD_LEFT};
+  struct Player {
+    std::optional<VirtualPad> pad;
+    std::set<int> held;
+  } players[3];
+  std::set<std::pair<Player*, int>> held_answers;  // pressed since the box is there
+  bool is_answered = false, is_gone = false;
+  const auto press_or_release = [&](Player& player, int button) {
+    if (!player.pad) return;
+    const bool is_down = player.held.insert(button).second;
+    player.pad->Press(button, is_down);
+    if (!is_down) {
+      player.held.erase(button);
+      held_answers.erase({&player, button});
+    } else if (button != SDL_GAMEPAD_BUTTON_DPAD_LEFT) {
+      held_answers.emplace(&player, button);
+      is_answered = true;
+    }
+  };
+  const auto lose_pad = [&](Player& player) {
+    player.pad.reset();
+    player.held.clear();
+    std::erase_if(held_answers, [&](const auto& answer) { return answer.first == &player; });
+  };
+
+  std::mt19937 random(1);
+  for (int round = 0; round < Rounds(300, 30'000); ++round) {
+    SCOPED_TRACE(round);
+    for (Player& player : players) {
+      if (!player.pad) player.pad.emplace();
+    }
+    auto* const box = new kernel::xam::MessageBoxDialog(&drawer_, {.buttons = {"Yes", "No"}});
+    box->set_close_callback([&] { is_gone = true; });
+    for (int i = 0; i < 2; ++i) Frame();  // it shows in the second
+    held_answers.clear();
+    is_answered = is_gone = false;
+    while (!is_gone && random() % 16 != 0) {
+      for (int i = random() % 4; i > 0; --i) {
+        Player& player = players[random() % std::size(players)];
+        random() % 50 ? press_or_release(player, kButtons[random() % 3]) : lose_pad(players[2]);
+      }
+      Frame();
+      ASSERT_TRUE(!is_gone || (is_answered && held_answers.empty()));
+    }
+    if (is_gone) continue;
+    if (!is_answered) press_or_release(players[0], SDL_GAMEPAD_BUTTON_SOUTH);
+    while (!held_answers.empty()) {
+      const auto [player, button] = *held_answers.begin();
+      press_or_release(*player, button);
+    }
+    Settle();
+    ASSERT_TRUE(is_gone);
+  }
 }
 
 // While something else is drawn over the game, the keys for it are heard as well.
