@@ -155,8 +155,11 @@ std::string Store(const fs::path& save_root, const ProfileIdentity& identity) {
     std::error_code is_no_link;
     const fs::path target = fs::read_symlink(save_root, is_no_link);
     if (is_no_link) return "Could not create the saves folder: " + error.message();
-    return fmt::format("The saves folder is a link to {}, which is {}.", PathToUtf8(target),
-                       fs::exists(save_root, error) ? "no folder" : "not there");
+    const bool is_there = fs::exists(save_root, error);
+    return fmt::format("The saves folder is a link to {}{}", PathToUtf8(target),
+                       error      ? ": " + error.message()
+                       : is_there ? ", which is no folder."
+                                  : ", which is not there.");
   }
 
   const fs::path path = ProfilePath(save_root);

@@ -261,6 +261,16 @@ TEST_F(Profile, SaysWhyItIsNotStored) {
   identity.machine_id = kUnknownPc;
   EXPECT_EQ(error_in(saves_ / "new"), "The selected profile identity is invalid.");
   EXPECT_EQ(GetFlagValue("user_profile_name"), "User");
+
+  const orvane::testing::OrdinaryUser user;
+  const orvane::testing::TempFolder disk;
+  fs::create_directories(disk / "private/saves");
+  fs::create_symlink("private/saves", disk / "link");
+  fs::permissions(disk / "private", fs::perms::none);
+  identity.machine_id = kThisPc;
+  EXPECT_EQ(error_in(disk / "link"),
+            "The saves folder is a link to private/saves: Permission denied");
+  fs::permissions(disk / "private", fs::perms::owner_all);
 }
 
 }  // namespace

@@ -282,11 +282,12 @@ TEST_F(XamContent, WhatAllPlayersMayOnlyReadGivesWayToASaveOfThePlayersOwn) {
   rename(own, everyones / "00000001");
   WriteText(everyones / "00000001/save/score", "1234");
   const auto set_permissions = [](const std::filesystem::path& folder, unsigned mode) {
+    permissions(folder, std::filesystem::perms(mode));
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
       if (entry.is_directory()) permissions(entry.path(), std::filesystem::perms(mode));
     }
   };
-  set_permissions(title_.user_data(), 0777);
+  set_permissions(title_.user_data().parent_path(), 0777);
   set_permissions(everyones, 0555);
   {
     const OrdinaryUser user;
