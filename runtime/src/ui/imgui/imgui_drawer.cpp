@@ -87,6 +87,7 @@ void ImGuiDrawer::SetImmediateDrawer(ImmediateDrawer* immediate_drawer) {
 void ImGuiDrawer::AddDialog(ImGuiDialog* dialog) {
   if (std::ranges::find(dialogs_, dialog) != dialogs_.end()) return;
   Attach();
+  if (IsIdle()) ForgetInput();  // what has been pressed until now was for the game
   dialogs_.push_back(dialog);
   RequestPaint();
 }
@@ -163,9 +164,7 @@ void ImGuiDrawer::Draw(UIDrawContext& context) {
   if (!immediate_drawer_ || dialogs_.empty()) return;
   if (was_idle_ && !IsIdle()) {
     was_idle_ = false;
-    // What was pressed meanwhile was for the game, and no animation has begun yet.
-    ForgetInput();
-    last_frame_tick_ = Clock::HostTickCount();
+    last_frame_tick_ = Clock::HostTickCount();  // no animation has begun yet
   }
   BeginFrame();
   DrawDialogs();

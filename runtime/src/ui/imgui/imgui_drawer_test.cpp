@@ -82,11 +82,13 @@ TEST_F(ImGuiDrawerTest, WhatWasPressedForTheGameAnswersNoDialog) {
   Settle();
   Send(WM_KEYDOWN, kEscape);
   Send(WM_LBUTTONDOWN);
-  bool is_answered = false;
+  bool is_answered = false, is_heard = false;
   FunctionDialog question(&drawer_, [&] {
     is_answered |= ImGui::IsKeyPressed(ImGuiKey_Escape) || ImGui::IsMouseClicked(0);
+    is_heard |= ImGui::IsKeyPressed(ImGuiKey_F5);
   });
-  Settle();
+  Press(kF5);  // before its first frame, which may be late
+  EXPECT_TRUE(is_heard);
   SendRepeated(kEscape);
   EXPECT_FALSE(is_answered);
   Send(WM_KEYUP, kEscape);
