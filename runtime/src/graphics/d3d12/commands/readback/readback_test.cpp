@@ -392,6 +392,14 @@ TEST(Readback, ReachesTheEndOfMemoryAndNoFurther) {
   }
 }
 
+// A tall resolve into a wide texture reaches over 17 MiB, which come down in several pieces.
+TEST(Readback, AScaledResolveComesBackFromAllOfALongRange) {
+  TestBackend gpu({.scale_x = 2, .scale_y = 1});
+  const cmd::Texture texture = gpu.arena().Allocate({.width = 8, .height = 544, .pitch = 8192});
+  gpu.Run(BeginScene(gpu.arena(), {texture.width, texture.height}).Resolve(texture));
+  EXPECT_THAT(gpu.arena().ReadTexels(texture), Each(0xFF000000));
+}
+
 // Where pixels have their centres at whole numbers, a rectangle begins in the middle of its first
 // pixel, and the upper left host pixel of that still shows its neighbour.
 TEST(Readback, RectanglesComeBackWithoutASeamAtEveryResolution) {
