@@ -69,6 +69,10 @@ void MenuInput::FilterInputState(uint32_t user_index, X_INPUT_STATE& state) {
   }
 }
 
+void MenuInput::IgnoreHeldButtons(uint32_t user_index) {
+  pads_[std::min(user_index, kUserCount)].previous_buttons = 0xFFFF;
+}
+
 bool MenuInput::TakesKeystroke(const X_INPUT_KEYSTROKE& keystroke) {
   Pad& pad = pads_[std::min<uint32_t>(keystroke.user_index, kUserCount)];
   const uint64_t key = uint64_t{1} << ((keystroke.virtual_key - X_VK_PAD_A) & 63);
@@ -93,9 +97,10 @@ void MenuInput::ForceClose() {
 
 void InstallMenuFilters(InputSystem& system, std::shared_ptr<MenuInput> input) {
   system.SetStateCallback([input](uint32_t user_index, X_INPUT_STATE& state) {
+    if (!orvane::kernel::xam::brXamIsUIActive()) return input->FilterInputState(user_index, state);
     // A question over the menu has the pads to itself, whichever driver reads them.
-    if (orvane::kernel::xam::brXamIsUIActive()) state.gamepad = {};
-    input->FilterInputState(user_index, state);
+    state.gamepad = {};
+    input->IgnoreHeldButtons(user_index);
   });
   system.SetKeystrokeCallback(
       [input](uint32_t, X_INPUT_KEYSTROKE& keystroke) { return input->TakesKeystroke(keystroke); });

@@ -2,8 +2,8 @@
 // while it is open, presses become its commands and the game sees pads at rest. What was pressed
 // for the menu stays hidden from the game until it is let go.
 //
-// The game's threads call FilterInputState and TakesKeystroke, which take no lock; all else is for
-// the UI thread.
+// The game's threads call FilterInputState, IgnoreHeldButtons and TakesKeystroke, which take no
+// lock; all else is for the UI thread.
 #pragma once
 
 #include <orvane/input/input_records.h>
@@ -39,6 +39,8 @@ class MenuInput {
   explicit MenuInput(std::function<void()> request_open) : request_open_(std::move(request_open)) {}
 
   void FilterInputState(uint32_t user_index, orvane::input::X_INPUT_STATE& state);
+  // Buttons that are down in the next state were pressed for something else, and are no command.
+  void IgnoreHeldButtons(uint32_t user_index);
   // Whether the game is not to get it.
   bool TakesKeystroke(const orvane::input::X_INPUT_KEYSTROKE& keystroke);
   // From any thread.

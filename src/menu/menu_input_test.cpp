@@ -223,7 +223,11 @@ TEST(MenuInput, ObeysNoPadThatAnswersAQuestionOverTheMenu) {
   };
   ++active_dialog_count;
   EXPECT_EQ(press(), kNone);
+  pad.Press(SDL_GAMEPAD_BUTTON_DPAD_LEFT);  // and holds it until the question has gone
+  EXPECT_EQ(system.GetState(0, nullptr), 0u);
   --active_dialog_count;
+  EXPECT_EQ(system.GetState(0, nullptr), 0u);
+  EXPECT_EQ(input->TakeCommand(), kNone);
   EXPECT_EQ(press(), kAccept);
 }
 

@@ -29,8 +29,8 @@ bool RunMotors(SDL_Gamepad* gamepad, WORD left, WORD right);
 // While the motors of all pads rest, they stand still. Afterwards the last request counts.
 void RestMotors(bool are_resting);
 
-// Every state that the pads pass through while this lives, however short, in their order. Whoever
-// asks XInput for the state misses a press that is over by then. For one thread.
+// Every change of the pads' keys while this lives, however short, in its order. Whoever asks XInput
+// for the state misses a press that is over by then. For one thread.
 class PadHistory {
  public:
   struct Entry {

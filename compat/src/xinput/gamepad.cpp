@@ -210,6 +210,10 @@ bool PadHistory::Watch(void* history, SDL_Event* event) {
 void PadHistory::Add(SDL_Gamepad* gamepad) {
   const Entry entry = {SDL_GetGamepadID(gamepad), StateOf(gamepad)};
   std::lock_guard lock(mutex_);
+  // A stick is never quite still, and it may be long until somebody takes this.
+  const auto last = std::find_if(entries_.rbegin(), entries_.rend(),
+                                 [&](const Entry& other) { return other.pad == entry.pad; });
+  if (last != entries_.rend() && KeysOf(last->state) == KeysOf(entry.state)) return;
   entries_.push_back(entry);
 }
 

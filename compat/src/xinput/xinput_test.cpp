@@ -1,4 +1,5 @@
 #include <SDL3/SDL_events.h>
+#include <compat/gamepad.h>
 #include <gtest/gtest.h>
 #include <libloaderapi.h>
 #include <signal.h>
@@ -7,6 +8,7 @@
 #include <chrono>
 #include <optional>
 #include <thread>
+#include <vector>
 
 #include "testing/virtual_pad.h"
 
@@ -72,6 +74,19 @@ TEST(XInput, ThePadThatComesNextRepeatsNothingOfTheLast) {
   ASSERT_EQ(XInputGetKeystroke(0, 0, &keystroke), 0u);
   EXPECT_EQ(keystroke.Flags, XINPUT_KEYSTROKE_KEYUP);
   EXPECT_EQ(XInputGetKeystroke(0, 0, &keystroke), 4306u);
+}
+
+// Nobody takes it while the window is minimised.
+TEST(PadHistory, KeepsEachPressAndNoUnsteadyStick) {
+  VirtualPad pad;
+  PadHistory history;
+  history.Take();
+  for (int16_t i = 1; i <= 1000; ++i) pad.Move(SDL_GAMEPAD_AXIS_LEFTX, i);
+  pad.Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  pad.Release(SDL_GAMEPAD_BUTTON_SOUTH);
+  std::vector<WORD> buttons;
+  for (const PadHistory::Entry& entry : history.Take()) buttons.push_back(entry.state.wButtons);
+  EXPECT_EQ(buttons, (std::vector<WORD>{0, XINPUT_GAMEPAD_A, 0}));
 }
 
 TEST(XInput, OnlyTheOrdinalReportsGuide) {

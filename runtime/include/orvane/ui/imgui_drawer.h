@@ -40,6 +40,8 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   void SetPresenter(Presenter* presenter);
   void SetImmediateDrawer(ImmediateDrawer* immediate_drawer);
 
+  Window& window() const { return *window_; }
+
   // For the constructor and the destructor of ImGuiDialog.
   void AddDialog(ImGuiDialog* dialog);
   void RemoveDialog(ImGuiDialog* dialog);

@@ -2,9 +2,11 @@
 
 #include <imgui.h>
 #include <orvane/platform/clock.h>
+#include <orvane/ui/window.h>
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace orvane::kernel::xam {
 namespace {
@@ -38,7 +40,8 @@ uint32_t Now() {
 
 }  // namespace
 
-PadNavigation::PadNavigation(ImGuiIO& io) : io_(io) {
+PadNavigation::PadNavigation(ImGuiIO& io, ui::Window& window) : io_(io), window_(window) {
+  window.AddListener(this);
   io.ConfigFlags |= kNavigation;
   io.BackendFlags |= ImGuiBackendFlags_HasGamepad;
   for (const auto& [id, state] : history_.Take()) {
@@ -50,10 +53,16 @@ PadNavigation::PadNavigation(ImGuiIO& io) : io_(io) {
 }
 
 PadNavigation::~PadNavigation() {
+  window_.RemoveListener(this);
   io_.ConfigFlags &= ~kNavigation;  // other windows have no use for it
 }
 
+void PadNavigation::OnResize(ui::UISetupEvent&) {
+  if (window_.GetActualPhysicalWidth() == 0) was_minimized_ = true;
+}
+
 void PadNavigation::Update(bool heeds_presses) {
+  if (std::exchange(was_minimized_, false)) heeds_presses = false;
   for (const auto& [id, state] : history_.Take()) {
     Pad& pad = pads_[id];
     pad.state = state;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <compat/gamepad.h>
+#include <orvane/ui/window_listener.h>
 
 #include <cstdint>
 #include <map>
@@ -11,17 +12,22 @@
 
 struct ImGuiIO;
 
+namespace orvane::ui {
+class Window;
+}
+
 namespace orvane::kernel::xam {
 
-class PadNavigation {
+class PadNavigation final : private ui::WindowListener {
  public:
   // What the pads hold by now was pressed for something else.
-  explicit PadNavigation(ImGuiIO& io);
-  ~PadNavigation();
+  PadNavigation(ImGuiIO& io, ui::Window& window);
+  ~PadNavigation() override;
   PadNavigation(const PadNavigation&) = delete;
   PadNavigation& operator=(const PadNavigation&) = delete;
 
-  // Once a frame. Without `heeds_presses` ImGui hears only releases.
+  // Once a frame. Without `heeds_presses` ImGui hears only releases, as in the first frame of a
+  // window that was minimised: whoever pressed them saw something else.
   void Update(bool heeds_presses);
   // Whether any pad still holds a button that answers or cancels, and that it has pressed since.
   bool IsAnswerHeld() const;
@@ -33,9 +39,12 @@ class PadNavigation {
     std::set<WORD> held_keys;  // that went down here
   };
 
+  void OnResize(ui::UISetupEvent& event) override;
   void Hear(Pad& pad, bool heeds_presses);
 
   ImGuiIO& io_;
+  ui::Window& window_;
+  bool was_minimized_ = false;  // since the last frame
   compat::PadHistory history_;
   std::map<uint32_t, Pad> pads_;
 };

@@ -75,7 +75,7 @@ void XamDialog::OnDraw(ImGuiIO& io) {
     pads_->Update(/*heeds_presses=*/true);
   } else {
     // What was pressed before the user could read the question is no answer.
-    pads_.emplace(io);
+    pads_.emplace(io, imgui_drawer()->window());
     imgui_drawer()->ForgetInput();
     if (std::exchange(has_opened_, true) && !CanBeAnswered()) return Close();
     ImGui::OpenPopup(popup_name_.c_str());

@@ -409,6 +409,28 @@ TEST_F(XamDialogs, AButtonThatStaysDownAnswersOneBoxOnly) {
   EXPECT_THAT(second.get(), ElementsAre(1223, 2));
 }
 
+// Pads are heard there too, and may play another game.
+TEST_F(XamDialogs, NoPressAnswersABoxInAMinimizedWindow) {
+  VirtualPad pad;
+  bool is_answered = false;
+  (new kernel::xam::MessageBoxDialog(&drawer_, {.buttons = {"Yes"}}))->set_close_callback([&] {
+    is_answered = true;
+  });
+  Settle();
+  const auto tap = [&] {
+    pad.Press(SDL_GAMEPAD_BUTTON_SOUTH);
+    pad.Release(SDL_GAMEPAD_BUTTON_SOUTH);
+  };
+  ShowWindow(window_.hwnd(), SW_MINIMIZE);
+  tap();
+  ShowWindow(window_.hwnd(), SW_RESTORE);
+  Settle();
+  EXPECT_FALSE(is_answered);
+  tap();
+  Settle();
+  EXPECT_TRUE(is_answered);
+}
+
 // Whoever is in a hurry presses more than once, and a frame may be slow.
 TEST_F(XamDialogs, NoPressAnswersABoxThatDidNotShowYet) {
   VirtualPad pad;
