@@ -4,7 +4,7 @@
 #include <image_builder/xex_file.h>
 #include <orvane/app/orvane_app.h>
 #include <orvane/graphics/graphics_system.h>
-#include <orvane/input/input_system.h>
+#include <orvane/kernel/xam/xam_input.h>
 #include <orvane/platform/filesystem.h>
 #include <orvane/system/xthread.h>
 
@@ -31,20 +31,21 @@ void Doze(PPCContext& ctx, uint8_t* base) {
 FuncMapping functions[] = {{kCodeBase, &Doze}, {}};
 
 // Says so when the game hears a button.
-void Poll(input::InputSystem& input) {
+void Poll() {
   input::X_INPUT_STATE state;
-  if (input.GetState(0, &state) != X_ERROR_SUCCESS || state.gamepad.buttons == 0) return;
+  if (kernel::xam::XamInputGetState(0, 0, {&state, 0}) != X_ERROR_SUCCESS) return;
+  if (state.gamepad.buttons == 0) return;
   std::printf("heard %04X\n", uint16_t{state.gamepad.buttons});
   std::fflush(stdout);
 }
 
-void Swap(std::stop_token stop, graphics::GraphicsSystem* graphics, input::InputSystem* input) {
+void Swap(std::stop_token stop, graphics::GraphicsSystem* graphics) {
   testing::FrameSource source(static_cast<ui::d3d12::D3D12Provider&>(*graphics->provider()));
   while (!stop.stop_requested()) {
     source.Publish(*graphics->presenter(), {4, 3, std::vector(12, testing::TexelOf(0x000080))});
     graphics->RecordGuestSwap();
     for (int i = 0; i < 10; ++i) {
-      Poll(*input);
+      Poll();
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
   }
@@ -74,7 +75,7 @@ class PlainApp final : public OrvaneApp {
                            .bytes;
     testing::WriteText(folder / "default.xex", std::string(game.begin(), game.end()));
   }
-  void OnPostSetup() override { swapper_ = std::jthread(Swap, graphics_system(), input_system()); }
+  void OnPostSetup() override { swapper_ = std::jthread(Swap, graphics_system()); }
   void OnShutdown() override { swapper_ = {}; }
 
  private:

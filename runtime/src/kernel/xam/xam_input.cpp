@@ -40,8 +40,9 @@ X_RESULT Ask(X_RESULT (InputSystem::*query)(Arguments...), auto... arguments) {
 
 // As on the console, a screen of the system's has the pads to itself, whichever driver reads them.
 X_RESULT GetState(u32 user_index, MappedPtr<X_INPUT_STATE> state) {
+  const bool was_active = brXamIsUIActive();  // it may go with the last button that is let go
   const X_RESULT result = Ask(&InputSystem::GetState, user_index, state.get());
-  if (result == X_ERROR_SUCCESS && state && brXamIsUIActive()) state->gamepad = {};
+  if (result == X_ERROR_SUCCESS && state && (was_active || brXamIsUIActive())) state->gamepad = {};
   return result;
 }
 
