@@ -78,16 +78,18 @@ class InstallScript : public Script {
 };
 
 TEST_F(InstallScript, AsksForRootsPasswordWhereTheUserMayNotRunSudo) {
-  PutTool("su", "echo \"su $*\"");
   PutTool("sudo", "exit 1");
-  const std::string script = folder_ / "install_dependencies.sh";
-  EXPECT_EQ(Run("USER_ID=1000"), 0);
-  EXPECT_THAT(Output(),
-              HasSubstr("the password of root, not your own.\nsu -c '" + script + "' program\n"));
+  PutTool("su", "shell=$2; shift 3; USER_ID=0 exec sh -c \"$shell\" \"$@\"");
+  PutTool("apt-get", "echo $*");
+  fs::create_directory(folder_ / "player's");
+  PutScript("player's/install_dependencies.sh", "/usr/local", folder_ / "local");
+  EXPECT_EQ(Script::Run("USER_ID=1000", "player\\'s/install_dependencies.sh program"), 0);
+  EXPECT_THAT(Output(), HasSubstr("the password of root, not your own.\nupdate\n"));
   // Whom it lets do everything without a password may still need one for `sudo -v`.
   PutTool("sudo", "case $1 in -v) exit 1 ;; true) ;; *) echo \"sudo $*\" ;; esac");
   EXPECT_EQ(Run("USER_ID=1000"), 0);
-  EXPECT_THAT(Output(), EndsWith("once.\nsudo " + script + " program\n"));
+  EXPECT_THAT(Output(), EndsWith("once.\nsudo " + (folder_ / "install_dependencies.sh").string() +
+                                 " program\n"));
 }
 
 TEST_F(InstallScript, WaitsForAnotherAptAndFinishesWhatAPowerCutLeft) {
@@ -168,9 +170,12 @@ class BuildScript : public Script {
     PutTool("tools/install_dependencies.sh", "");
     PutTool("cat", "echo $BOOT");
     PutTool("sync", "echo syncs; eval \"$WHILE_SYNCING\"");
+    PutTool("flock", "");  // what a killed script has started may keep the lock for a moment
     // Takes files that are there for done, as ninja does. Files have the time of the last tick.
     PutTool("cmake", R"(if [ $1 = --preset ]; then
-        echo "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" >build/$2/CMakeCache.txt
+        cache=build/$2/CMakeCache.txt
+        [ -e $cache ] || echo "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" >$cache
+        echo configures >>$HERE/configured
         exit
       fi
       touch $2/.ninja_log
@@ -187,15 +192,18 @@ TEST_F(BuildScript, BuildsAnewWhatWasNotOnTheDiskWhenThePowerWentOff) {
     int line;
     std::string first;
     std::string second;
-    bool is_built_anew;
+    std::string output;
   };
+  const std::string anew =
+      "The system stopped before the last build was on the disk, so everything "
+      "is built anew.\ncompiles\nsyncs\n";
   const Case cases[] = {
-      {__LINE__, "MEANWHILE='kill -KILL $PPID'", "BOOT=2", true},
-      {__LINE__, "WHILE_SYNCING='kill -KILL $PPID'", "BOOT=2", true},
-      {__LINE__, "", "BOOT=2", false},
-      {__LINE__, "MEANWHILE='kill -KILL $PPID'", "BOOT=1", false},
-      {__LINE__, "MEANWHILE='kill -INT $PPID; trap - INT; kill -INT $$'", "BOOT=2", false},
-      {__LINE__, "MEANWHILE='exit 1'", "BOOT=2", false},
+      {__LINE__, "MEANWHILE='kill -KILL $PPID'", "BOOT=2", anew},
+      {__LINE__, "WHILE_SYNCING='kill -KILL $PPID'", "BOOT=2", anew},
+      {__LINE__, "", "BOOT=2", ""},
+      {__LINE__, "MEANWHILE='kill -KILL $PPID'", "BOOT=1", "syncs\n"},
+      {__LINE__, "MEANWHILE='kill -INT $PPID; trap - INT; kill -INT $$'", "BOOT=2", ""},
+      {__LINE__, "MEANWHILE='exit 1'", "BOOT=2", ""},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.line);
@@ -203,12 +211,23 @@ TEST_F(BuildScript, BuildsAnewWhatWasNotOnTheDiskWhenThePowerWentOff) {
     Build("BOOT=1 " + c.first);
     EXPECT_THAT(Output(), StartsWith("compiles\n"));
     EXPECT_EQ(Build(c.second), 0);
-    if (c.is_built_anew) {
-      EXPECT_THAT(Output(), EndsWith("is built anew.\ncompiles\nsyncs\n"));
-      EXPECT_EQ(Build("BOOT=3"), 0);
-    }
+    EXPECT_EQ(Output(), c.output);
+    EXPECT_EQ(Build("BOOT=3"), 0);
     EXPECT_EQ(Output(), "");
   }
+}
+
+TEST_F(BuildScript, BuildsOnceWhereTwoStartAtOnce) {
+  fs::remove(folder_ / "flock");
+  PutTool("start_two", R"(cd $HERE
+    MEANWHILE='until grep waits output || [ -e second_ended ]; do sleep 0.01; done >/dev/null' \
+      tools/build.sh release &
+    until [ -e build/release/first.o ]; do sleep 0.01; done
+    tools/build.sh release
+    touch second_ended
+    wait)");
+  EXPECT_EQ(Run("", "start_two"), 0);
+  EXPECT_THAT(Output(), MatchesRegex("compiles\n[^\n]*waits for it.\nsyncs\n"));
 }
 
 TEST_F(BuildScript, BuildsWhatLiesInItsFolder) {
@@ -233,6 +252,20 @@ TEST_F(BuildScript, TakesTheToolsAndLibrariesOfTheSystem) {
                   (folder_ / "conda").string() + ":$PATH"),
             0);
   EXPECT_EQ(Output(), "compiles\nno other compiler\nsyncs\n");
+}
+
+TEST_F(BuildScript, ForgetsOtherToolsThatAnEarlierVersionTook) {
+  const fs::path cache = folder_ / "build/release/CMakeCache.txt";
+  fs::create_directories(cache.parent_path());
+  orvane::testing::WriteText(cache, "CMAKE_HOME_DIRECTORY:INTERNAL=" + folder_.path().string() +
+                                        "\nCMAKE_CXX_COMPILER:FILEPATH=/opt/conda/bin/clang++\n");
+  orvane::testing::WriteText(cache.parent_path() / "configured_for_program", "");
+  orvane::testing::WriteText(cache.parent_path() / "configured_for_tests", "");
+  for (int i = 0; i != 2; ++i) {
+    EXPECT_EQ(Build(""), 0);
+    EXPECT_THAT(ReadText(cache), Not(HasSubstr("conda")));
+    EXPECT_EQ(ReadText(folder_ / "configured"), "configures\n");
+  }
 }
 
 TEST_F(BuildScript, MakesNoFilesOfRootsInTheFolderOfAUser) {

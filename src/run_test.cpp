@@ -17,6 +17,7 @@ namespace fs = std::filesystem;
 using orvane::testing::ReadText;
 using ::testing::EndsWith;
 using ::testing::HasSubstr;
+using ::testing::MatchesRegex;
 using ::testing::StartsWith;
 
 class RunScript : public ::testing::Test {
@@ -135,7 +136,7 @@ TEST_F(RunScript, OffersAGameFolderOnlyWhereThereIsOneAndTheCallerNamesNone) {
   EXPECT_THAT(start(), EndsWith("sample/veyra|1|--game_data_root|" + PathOf("play/sample/game|")));
   EXPECT_THAT(start("--game_data_root='a b'"), EndsWith("sample/veyra|1|--game_data_root=a b|"));
   Put("generated/default/game.cpp", "");
-  EXPECT_THAT(start(), EndsWith("play/default/veyra||"));
+  EXPECT_THAT(start(), MatchesRegex("[^\n]* runs unseen.\n.*/play/default/veyra\\|\\|"));
   Put("generated/default/game/DEFAULT.XEX", "");
   EXPECT_THAT(start(), EndsWith("||--game_data_root|" + PathOf("generated/default/game|")));
 }

@@ -18,24 +18,29 @@ require_access -w "$PWD/$build" "$PWD/$build/.ninja_log"
 [ "$*" = veyra ] && purpose=program || purpose=tests
 tools/install_dependencies.sh $purpose
 
+mkdir -p "$build"
+exec {folder}<"$build"
+if ! flock -n $folder; then
+  echo "Another start is building here, so this one waits for it."
+  flock $folder
+fi
+
 # A power cut leaves new files empty or half written, and ninja would take them for done. This one
 # is there until all others are on the disk. It names the boot, since a build that was merely killed
 # goes on where it was.
-this_boot=$build/writing.$(cat /proc/sys/kernel/random/boot_id)
-writing=$this_boot.$$
+writing=$build/writing.$(cat /proc/sys/kernel/random/boot_id)
 finish() {
   # Where nothing was built, nobody has to wait for a busy disk.
   [ -z "$(find "$build" -newer "$writing" -type f ! -name .ninja_log -print -quit)" ] ||
     sync -f "$build"
   rm -f "$writing"
 }
-mkdir -p "$build"
-touch "$writing"
+[ -e "$writing" ] || touch "$writing"
 # The folder may have moved since it was configured, or be a copy.
 configured_in=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$build/CMakeCache.txt" 2>/dev/null ||
   true)
 lost=
-if compgen -G "$build/writing.*" | grep -qvF "$this_boot"; then
+if compgen -G "$build/writing.*" | grep -qvF "$writing"; then
   lost="The system stopped before the last build was on the disk"
 elif [ ! "${configured_in:-.}" -ef . ]; then
   lost="The last build was for $configured_in"
@@ -46,10 +51,11 @@ if [ -n "$lost" ]; then
 fi
 trap finish EXIT
 
-# The build finds libraries only when it is configured.
-configured=$build/configured_for_$purpose
-if [ ! -e "$configured" ]; then
+# The build finds tools and libraries only when it is configured; for the tests, the program's too.
+# Those that it knows may be another version's choice, or gone. CMakeFiles holds objects as well.
+if [ ! -e "$build/found_for_tests" ] && [ ! -e "$build/found_for_$purpose" ]; then
+  rm -rf "$build"/{found_for_*,CMakeCache.txt,CMakeFiles/[0-9]*}
   cmake --preset "$preset" >/dev/null
-  touch "$configured"
+  touch "$build/found_for_$purpose"
 fi
 cmake --build "$build" ${1:+--target "$@"}

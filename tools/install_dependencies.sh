@@ -30,8 +30,10 @@ has_packages() {
 has_sdl() { [ ! -e $sdl_unfinished ] && pkgconf --exists sdl3 2>/dev/null; }
 umask 022  # what root installs here is for everybody
 if [ "$(id -u)" = 0 ]; then  # also what an earlier start has hidden
-  chmod -R a+rX $imgui /usr/local/include/SDL3 /usr/local/lib/cmake /usr/local/lib/pkgconfig \
-    2>/dev/null || true
+  { chmod -R a+rX $imgui
+    chmod a+rx /usr/local/include/SDL3 /usr/local/lib/cmake /usr/local/lib/cmake/SDL3 \
+      /usr/local/lib/pkgconfig
+  } 2>/dev/null || true
 fi
 if has_packages && has_sdl && [ -x $imgui ]; then exit 0; fi
 
@@ -41,7 +43,7 @@ if [ "$(id -u)" != 0 ]; then
   # password for it may still need one for `sudo -v`.
   if command -v sudo >/dev/null && sudo true; then exec sudo "$0" "$1"; fi
   echo "Please enter the password of root, not your own."
-  exec su -c "'$0' $1"
+  exec su -c 'exec "$0" "$1"' root "$0" "$1"
 fi
 export DEBIAN_FRONTEND=noninteractive
 
