@@ -20,7 +20,8 @@ tools/install_dependencies.sh $purpose
 
 mkdir -p "$build"
 exec {folder}<"$build"
-if ! flock -n $folder; then
+flock -n $folder 2>/dev/null && lock=0 || lock=$?
+if [ $lock = 1 ]; then  # anything else is a disk without locks, such as some of a network
   echo "Another start is building here, so this one waits for it."
   flock $folder
 fi
