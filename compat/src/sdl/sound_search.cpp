@@ -1,0 +1,61 @@
+#include <compat/sound_search.h>
+#include <dlfcn.h>
+
+#include <chrono>
+#include <thread>
+
+namespace compat {
+namespace {
+
+// SDL loads these libraries by itself, so the program does without them where they are missing.
+class Library {
+ public:
+  explicit Library(const char* name) : handle_(dlopen(name, RTLD_LAZY)) {}
+
+  explicit operator bool() const { return handle_ != nullptr; }
+  template <typename Function>
+  Function* Find(const char* name) const {
+    return reinterpret_cast<Function*>(dlsym(handle_, name));
+  }
+
+ private:
+  void* const handle_;  // stays, or SDL would load the library anew each time
+};
+
+void PrintNothing(const char* /*file*/, int /*line*/, const char* /*function*/, int /*error*/,
+                  const char* /*format*/, ...) {}
+
+}  // namespace
+
+void SilenceSoundCards() {
+  static const Library alsa("libasound.so.2");
+  if (alsa) alsa.Find<int(decltype(&PrintNothing))>("snd_lib_error_set_handler")(&PrintNothing);
+}
+
+bool HasPulseServer() {
+  struct Loop;
+  struct Context;
+  constexpr int kStartNoServer = 1, kReady = 4;  // all above have failed
+  static const Library pulse("libpulse.so.0");
+  if (!pulse) return false;
+  const auto iterate = pulse.Find<int(Loop*, int is_blocking, int*)>("pa_mainloop_iterate");
+  const auto get_state = pulse.Find<int(Context*)>("pa_context_get_state");
+
+  Loop* const loop = pulse.Find<Loop*()>("pa_mainloop_new")();
+  Context* const context = pulse.Find<Context*(void*, const char*)>("pa_context_new")(
+      pulse.Find<void*(Loop*)>("pa_mainloop_get_api")(loop), "Sound search");
+  pulse.Find<int(Context*, const char*, int, void*)>("pa_context_connect")(context, nullptr,
+                                                                           kStartNoServer, nullptr);
+  for (int i = 0; i < 100 && get_state(context) < kReady; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    while (iterate(loop, false, nullptr) > 0) {
+    }
+  }
+  const bool is_ready = get_state(context) == kReady;
+  pulse.Find<void(Context*)>("pa_context_disconnect")(context);
+  pulse.Find<void(Context*)>("pa_context_unref")(context);
+  pulse.Find<void(Loop*)>("pa_mainloop_free")(loop);
+  return is_ready;
+}
+
+}  // namespace compat
