@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace compat {
 namespace {
@@ -25,6 +26,15 @@ class Library {
 void PrintNothing(const char* /*file*/, int /*line*/, const char* /*function*/, int /*error*/,
                   const char* /*format*/, ...) {}
 
+// PulseAudio's own.
+struct Loop;
+struct Context;
+struct Operation;
+
+void OnDevice(Context*, const void* device, int /*is_last*/, void* has_device) {
+  if (device) *static_cast<bool*>(has_device) = true;
+}
+
 }  // namespace
 
 void SilenceSoundCards() {
@@ -32,30 +42,34 @@ void SilenceSoundCards() {
   if (alsa) alsa.Find<int(decltype(&PrintNothing))>("snd_lib_error_set_handler")(&PrintNothing);
 }
 
-bool HasPulseServer() {
-  struct Loop;
-  struct Context;
-  constexpr int kStartNoServer = 1, kReady = 4;  // all above have failed
+bool HasPulseDevice() {
+  constexpr int kStartNoServer = 1, kReady = 4;  // all states above have failed
   static const Library pulse("libpulse.so.0");
   if (!pulse) return false;
   const auto iterate = pulse.Find<int(Loop*, int is_blocking, int*)>("pa_mainloop_iterate");
   const auto get_state = pulse.Find<int(Context*)>("pa_context_get_state");
+  const auto get_device = pulse.Find<Operation*(Context*, const char*, decltype(&OnDevice), void*)>(
+      "pa_context_get_sink_info_by_name");
 
   Loop* const loop = pulse.Find<Loop*()>("pa_mainloop_new")();
   Context* const context = pulse.Find<Context*(void*, const char*)>("pa_context_new")(
       pulse.Find<void*(Loop*)>("pa_mainloop_get_api")(loop), "Sound search");
   pulse.Find<int(Context*, const char*, int, void*)>("pa_context_connect")(context, nullptr,
                                                                            kStartNoServer, nullptr);
-  for (int i = 0; i < 100 && get_state(context) < kReady; ++i) {
+  bool has_asked = false, has_device = false;
+  for (int i = 0; i < 100 && !has_device && get_state(context) <= kReady; ++i) {
+    if (get_state(context) == kReady && !std::exchange(has_asked, true)) {
+      pulse.Find<void(Operation*)>("pa_operation_unref")(
+          get_device(context, "@DEFAULT_SINK@", &OnDevice, &has_device));
+    }
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     while (iterate(loop, false, nullptr) > 0) {
     }
   }
-  const bool is_ready = get_state(context) == kReady;
   pulse.Find<void(Context*)>("pa_context_disconnect")(context);
   pulse.Find<void(Context*)>("pa_context_unref")(context);
   pulse.Find<void(Loop*)>("pa_mainloop_free")(loop);
-  return is_ready;
+  return has_device;
 }
 
 }  // namespace compat

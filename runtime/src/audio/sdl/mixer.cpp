@@ -42,15 +42,15 @@ void Mixer::Remove(SDLAudioDriver& driver) {
 
 void Mixer::Fill(SDL_AudioStream* stream, int wanted_bytes, int channel_count) {
   heard_until_ = Clock::now() + patience_;
-  const int chunk_size =
-      static_cast<int>(channel_count * AudioFrame::kSampleCount * sizeof(float));
+  const int chunk_size = static_cast<int>(channel_count * AudioFrame::kSampleCount * sizeof(float));
   const std::lock_guard lock(mutex_);
   for (SDLAudioDriver* const driver : drivers_)
     driver->OnRequest((wanted_bytes + chunk_size - 1) / chunk_size);
   for (; wanted_bytes > 0; wanted_bytes -= chunk_size) {
     float chunk[AudioFrame::kChannelCount * AudioFrame::kSampleCount] = {};
     bool has_frame = false;
-    for (SDLAudioDriver* const driver : drivers_) has_frame |= driver->MixFrame(chunk, channel_count);
+    for (SDLAudioDriver* const driver : drivers_)
+      has_frame |= driver->MixFrame(chunk, channel_count);
     if (!SDL_PutAudioStreamData(stream, chunk, chunk_size)) {
       log::Error(log::apu_category(), "SDL_PutAudioStreamData() failed{}: {}",
                  has_frame ? "" : " while filling silence", SDL_GetError());

@@ -22,7 +22,8 @@ class SDLAudioDriver;
 
 class Mixer {
  public:
-  // The patience is for how long a device may be silent, or take to open, until frames pass unheard.
+  // The patience is for how long a device may be silent, or take to open, until frames pass
+  // unheard.
   explicit Mixer(std::chrono::milliseconds patience);
   ~Mixer();
 

@@ -101,20 +101,17 @@ void PlaybackDevice::KeepOpen(const std::stop_token& stop) {
       log::Warn(log::apu_category(), "No sound device answers; until one does, the game is silent");
     mixer_.PassUnheard();
     QuitSdl();
-    OpenAgain(stop);
+    OpenAgain();
   }
 }
 
 // Only by the way that it came, or from a server that has started. By any other, SDL might take the
 // card that the server needs to come back.
-void PlaybackDevice::OpenAgain(const std::stop_token& stop) {
+void PlaybackDevice::OpenAgain() {
   compat::SilenceSoundCards();
-  const bool has_sdl = (compat::HasPulseServer() && StartSdl("pulseaudio")) ||
+  const bool has_sdl = (compat::HasPulseDevice() && StartSdl("pulseaudio")) ||
                        (sdl_driver_ != "pulseaudio" && StartSdl(sdl_driver_.c_str()));
-  if (!has_sdl) return;
-  // PipeWire never answers those who come before its session manager.
-  if (IsSoundServer() && !mixer_.StaysInUse(stop, look_interval_)) return;
-  if (Open()) QuitSdl();
+  if (has_sdl && Open()) QuitSdl();
 }
 
 // SDL's thread that looks for new devices takes the lock of PulseAudio's library at each request
@@ -136,8 +133,8 @@ bool PlaybackDevice::StartSdl(const char* sdl_drivers) {
   return has_sdl_;
 }
 
-// With the stream. To destroy that would be to wait for SDL's thread, and that may wait for a server
-// which has ended, until SDL's own end wakes it.
+// With the stream. To destroy that would be to wait for SDL's thread, and that may wait for a
+// server which has ended, until SDL's own end wakes it.
 void PlaybackDevice::QuitSdl() {
   stream_ = nullptr;
   if (std::exchange(has_sdl_, false)) compat::QuitSdl(SDL_INIT_AUDIO);

@@ -33,7 +33,7 @@ class PlaybackDevice {
   void Run(const std::stop_token& stop);
   void OpenFirst(const std::stop_token& stop);
   void KeepOpen(const std::stop_token& stop);
-  void OpenAgain(const std::stop_token& stop);
+  void OpenAgain();
 
   // `sdl_drivers` are SDL's names with commas between, or null for all that it has.
   bool StartSdl(const char* sdl_drivers);

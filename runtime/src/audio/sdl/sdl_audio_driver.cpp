@@ -65,8 +65,8 @@ void SDLAudioDriver::SubmitFrame(const AudioFrame& frame, uint32_t guest_address
 void SDLAudioDriver::OnRequest(int frame_count) {
   // One that has nothing to say would hold up the others, for which the same thread asks.
   const bool is_awaited = std::exchange(was_heard_, false);
-  deadline_ = std::chrono::steady_clock::now() +
-              (is_awaited ? patience_ : std::chrono::milliseconds(0));
+  deadline_ =
+      std::chrono::steady_clock::now() + (is_awaited ? patience_ : std::chrono::milliseconds(0));
   const std::lock_guard lock(mutex_);
   const int missing = frame_count - queue_depth_;
   if (missing <= 0) return;
