@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 
 #include <chrono>
+#include <memory>
 #include <thread>
 #include <utility>
 
@@ -51,24 +52,29 @@ bool HasPulseDevice() {
   const auto get_device = pulse.Find<Operation*(Context*, const char*, decltype(&OnDevice), void*)>(
       "pa_context_get_sink_info_by_name");
 
-  Loop* const loop = pulse.Find<Loop*()>("pa_mainloop_new")();
-  Context* const context = pulse.Find<Context*(void*, const char*)>("pa_context_new")(
-      pulse.Find<void*(Loop*)>("pa_mainloop_get_api")(loop), "Sound search");
-  pulse.Find<int(Context*, const char*, int, void*)>("pa_context_connect")(context, nullptr,
+  // Null where no more files may be opened, or no memory is left. Given that, the library would end
+  // the program.
+  const std::unique_ptr<Loop, void (*)(Loop*)> loop(pulse.Find<Loop*()>("pa_mainloop_new")(),
+                                                    pulse.Find<void(Loop*)>("pa_mainloop_free"));
+  if (!loop) return false;
+  const std::unique_ptr<Context, void (*)(Context*)> context(
+      pulse.Find<Context*(void*, const char*)>("pa_context_new")(
+          pulse.Find<void*(Loop*)>("pa_mainloop_get_api")(loop.get()), "Sound search"),
+      pulse.Find<void(Context*)>("pa_context_unref"));
+  if (!context) return false;
+  pulse.Find<int(Context*, const char*, int, void*)>("pa_context_connect")(context.get(), nullptr,
                                                                            kStartNoServer, nullptr);
   bool has_asked = false, has_device = false;
-  for (int i = 0; i < 100 && !has_device && get_state(context) <= kReady; ++i) {
-    if (get_state(context) == kReady && !std::exchange(has_asked, true)) {
+  for (int i = 0; i < 100 && !has_device && get_state(context.get()) <= kReady; ++i) {
+    if (get_state(context.get()) == kReady && !std::exchange(has_asked, true)) {
       pulse.Find<void(Operation*)>("pa_operation_unref")(
-          get_device(context, "@DEFAULT_SINK@", &OnDevice, &has_device));
+          get_device(context.get(), "@DEFAULT_SINK@", &OnDevice, &has_device));
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    while (iterate(loop, false, nullptr) > 0) {
+    while (iterate(loop.get(), false, nullptr) > 0) {
     }
   }
-  pulse.Find<void(Context*)>("pa_context_disconnect")(context);
-  pulse.Find<void(Context*)>("pa_context_unref")(context);
-  pulse.Find<void(Loop*)>("pa_mainloop_free")(loop);
+  pulse.Find<void(Context*)>("pa_context_disconnect")(context.get());
   return has_device;
 }
 
