@@ -30,7 +30,6 @@ Mixer::~Mixer() {
 
 void Mixer::Add(SDLAudioDriver& driver) {
   const std::lock_guard lock(mutex_);
-  if (drivers_.empty()) heard_until_ = Clock::now() + patience_;
   drivers_.push_back(&driver);
   is_used_.notify_one();
 }
@@ -69,7 +68,10 @@ void Mixer::SkipFrames() {
 
 bool Mixer::AwaitUse(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
-  return is_used_.wait(lock, stop, [this] { return !drivers_.empty(); }) && !stop.stop_requested();
+  heard_until_ = kUntilOpened;  // the first frames are for the device that opens for them
+  is_used_.wait(lock, stop, [this] { return !drivers_.empty(); });
+  heard_until_ = Clock::now() + patience_;
+  return !stop.stop_requested();
 }
 
 bool Mixer::StaysInUse(const std::stop_token& stop, std::chrono::milliseconds time) {

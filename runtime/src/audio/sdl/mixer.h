@@ -22,8 +22,8 @@ class SDLAudioDriver;
 
 class Mixer {
  public:
-  // The patience is for how long a device may be silent, or take to open, until frames pass
-  // unheard.
+  // The patience is for how long a device may be silent, or take to open for the first driver,
+  // until frames pass unheard.
   explicit Mixer(std::chrono::milliseconds patience);
   ~Mixer();
 
@@ -43,10 +43,12 @@ class Mixer {
   bool StaysInUse(const std::stop_token& stop, std::chrono::milliseconds time);
 
  private:
+  static constexpr auto kUntilOpened = std::chrono::steady_clock::time_point::max();
+
   void SkipFrames();
 
   const std::chrono::milliseconds patience_;
-  std::atomic<std::chrono::steady_clock::time_point> heard_until_{};
+  std::atomic<std::chrono::steady_clock::time_point> heard_until_ = kUntilOpened;
 
   std::mutex mutex_;
   std::condition_variable_any is_used_;

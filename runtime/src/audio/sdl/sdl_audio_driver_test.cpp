@@ -197,6 +197,13 @@ TEST_F(SDLAudioDriverTest, AClientThatSubmitsNothingIsNotWaitedFor) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, kLong);
 }
 
+// As games do between levels, also where there is no device.
+TEST_F(SDLAudioDriverTest, AClientThatComesWhenTheDeviceIsKnownToBeGoneDoesNotWaitForIt) {
+  mixer_.PassUnheard();
+  const SDLAudioDriver driver(mixer_, *counts_, kQueueDepth);
+  EXPECT_EQ(thread::Wait(counts_.get(), false, 60000), thread::WaitResult::kSuccess);
+}
+
 // What SDL has opened, once that plays what the mixer has.
 struct OpenDevice {
   OpenDevice(PlaybackDevice& device, thread::Semaphore& counts) {
