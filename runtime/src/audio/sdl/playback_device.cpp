@@ -1,24 +1,35 @@
 #include "playback_device.h"
 
-#include <SDL3/SDL_audio.h>
 #include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_init.h>
 #include <compat/sdl.h>
+#include <compat/sound_cards.h>
+#include <compat/sound_search.h>
+#include <orvane/audio/audio_driver.h>
 #include <orvane/core/log.h>
 #include <orvane/platform/thread.h>
 
-#include <algorithm>
 #include <string_view>
 #include <utility>
-
-#include "sdl_audio_driver.h"
 
 namespace orvane::audio::sdl {
 namespace {
 
+constexpr int kStereo = 2;
+
 // In samples. PulseAudio plays on from this buffer while SDL's threads wait for a processor, on a
 // busy machine often for longer than SDL's own choice of 1024 samples lasts.
 constexpr const char* kPulseAudioBuffer = "2048";
+
+bool UsesSdlDriver(std::string_view name) {
+  return SDL_GetCurrentAudioDriver() == name;
+}
+
+// A sound server knows its speakers, but of an open device it tells what that was opened with. Of
+// anything else SDL can only guess until it is open.
+bool IsSoundServer() {
+  return UsesSdlDriver("pulseaudio") || UsesSdlDriver("pipewire");
+}
 
 std::string NameOf(SDL_AudioDeviceID device) {
   const char* const name = SDL_GetAudioDeviceName(device);
@@ -36,35 +47,71 @@ int BufferSizeOf(SDL_AudioDeviceID device) {
 
 PlaybackDevice::PlaybackDevice(std::chrono::milliseconds look_interval)
     : look_interval_(look_interval),
-      watcher_([this](const std::stop_token& stop) { Watch(stop); }) {}
+      mixer_(look_interval),
+      thread_([this](const std::stop_token& stop) { Run(stop); }) {}
 
-bool PlaybackDevice::Add(SDLAudioDriver& driver) {
-  const std::lock_guard lock(mutex_);
-  // Through PulseAudio's interface where there is one, which PipeWire has, too. By PipeWire's own,
-  // SDL takes the device for lost when that was late once.
-  if (drivers_.empty() && !StartSdl("pulseaudio") && !StartSdl(nullptr)) {
-    log::Error(log::apu_category(), "SDL_InitSubSystem(SDL_INIT_AUDIO) failed: {}", SDL_GetError());
-    return false;
+bool PlaybackDevice::HasSdlDriver() {
+  const char* const chosen = SDL_GetHint(SDL_HINT_AUDIO_DRIVER);
+  if (!chosen || !*chosen) return SDL_GetNumAudioDrivers() > 0;
+  for (int i = 0; i < SDL_GetNumAudioDrivers(); ++i) {
+    // SDL also takes "pulse".
+    const std::string start(std::string_view(SDL_GetAudioDriver(i)).substr(0, 5));
+    if (SDL_strcasestr(chosen, start.c_str())) return true;
   }
-  drivers_.push_back(&driver);
-  wake_watcher_.notify_one();
-  if (!has_sdl_) {
-    driver.PlayUnheard();
-  } else if (const char* const failure = driver.Open()) {
-    log::Error(log::apu_category(), "{}: {}", failure, SDL_GetError());
-    QuitSdl();
-  }
-  return true;
+  return false;
 }
 
-void PlaybackDevice::Remove(SDLAudioDriver& driver) {
-  const std::lock_guard lock(mutex_);
-  if (std::erase(drivers_, &driver) == 0) return;
-  if (drivers_.empty()) {
+void PlaybackDevice::Run(const std::stop_token& stop) {
+  thread::SetCurrentThreadName("Audio Device");
+  compat::UseSdlOnThisThread();
+  while (mixer_.AwaitUse(stop)) {
+    OpenFirst(stop);
+    KeepOpen(stop);
     QuitSdl();
-  } else {
-    driver.Close();
   }
+}
+
+void PlaybackDevice::OpenFirst(const std::stop_token& stop) {
+  // Through PulseAudio's interface where there is one, which PipeWire has, too. By PipeWire's own,
+  // SDL takes the device for lost when that was late once.
+  const bool has_sdl = StartSdl("pulseaudio") || (!stop.stop_requested() && StartSdl(nullptr));
+  sdl_driver_ = has_sdl ? SDL_GetCurrentAudioDriver() : "pulseaudio";
+  if (stop.stop_requested()) return;
+  const char* const failure = has_sdl ? Open() : "SDL_InitSubSystem(SDL_INIT_AUDIO) failed";
+  if (!failure) return;
+  log::Error(log::apu_category(), "{}: {}", failure, SDL_GetError());
+  QuitSdl();
+  mixer_.PassUnheard();
+}
+
+void PlaybackDevice::KeepOpen(const std::stop_token& stop) {
+  bool is_missing = false;
+  for (int looks_in_vain = 0; mixer_.StaysInUse(stop, look_interval_);) {
+    if (IsThere()) {
+      if (std::exchange(is_missing, false))
+        log::Info(log::apu_category(), "The game is heard again");
+      sdl_driver_ = SDL_GetCurrentAudioDriver();
+      looks_in_vain = 0;
+      continue;
+    }
+    // Once may be the moment in which SDL changes to another device.
+    if (stream_ && ++looks_in_vain < 2) continue;
+    looks_in_vain = 0;
+    if (!std::exchange(is_missing, true))
+      log::Warn(log::apu_category(), "No sound device answers; until one does, the game is silent");
+    mixer_.PassUnheard();
+    QuitSdl();
+    OpenAgain();
+  }
+}
+
+// Only by the way that it came, or from a server that has started. By any other, SDL might take the
+// card that the server needs to come back.
+void PlaybackDevice::OpenAgain() {
+  compat::SilenceSoundCards();
+  const bool has_sdl = (compat::HasPulseDevice() && StartSdl("pulseaudio")) ||
+                       (sdl_driver_ != "pulseaudio" && StartSdl(sdl_driver_.c_str()));
+  if (has_sdl && Open()) QuitSdl();
 }
 
 // SDL's thread that looks for new devices takes the lock of PulseAudio's library at each request
@@ -81,60 +128,61 @@ bool PlaybackDevice::StartSdl(const char* sdl_drivers) {
   has_sdl_ = compat::StartSdl(SDL_INIT_AUDIO);
   if (may_choose) SDL_ResetHint(SDL_HINT_AUDIO_DRIVER);
   SDL_ResetHint(SDL_HINT_THREAD_PRIORITY_POLICY);
-  if (has_sdl_ && SDL_GetCurrentAudioDriver() == std::string_view("pulseaudio"))
+  if (has_sdl_ && UsesSdlDriver("pulseaudio"))
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, kPulseAudioBuffer);
   return has_sdl_;
 }
 
-// With all streams. To destroy the last one would be to wait for SDL's thread, and that may wait
-// for a server which has ended, until SDL's own end wakes it.
+// With the stream. To destroy that would be to wait for SDL's thread, and that may wait for a
+// server which has ended, until SDL's own end wakes it.
 void PlaybackDevice::QuitSdl() {
+  stream_ = nullptr;
   if (std::exchange(has_sdl_, false)) compat::QuitSdl(SDL_INIT_AUDIO);
-  has_asked_ = false;
-  for (SDLAudioDriver* const driver : drivers_) driver->LoseStream();
 }
 
-void PlaybackDevice::Watch(const std::stop_token& stop) {
-  thread::SetCurrentThreadName("Audio Device");
-  compat::UseSdlOnThisThread();
-  std::unique_lock lock(mutex_);
-  bool is_missing = false;
-  for (int looks_in_vain = 0;;) {
-    wake_watcher_.wait(lock, stop, [this] { return !drivers_.empty(); });
-    wake_watcher_.wait_for(lock, stop, look_interval_, [] { return false; });
-    if (stop.stop_requested()) return;
-    if (drivers_.empty()) continue;
-
-    if (IsThere()) {
-      for (SDLAudioDriver* const driver : drivers_) driver->StopUnheard();
-      if (std::exchange(is_missing, false))
-        log::Info(log::apu_category(), "The game is heard again");
-      sdl_driver_ = SDL_GetCurrentAudioDriver();
-      has_asked_ = false;
-      looks_in_vain = 0;
-      continue;
-    }
-    has_asked_ = false;
-    for (SDLAudioDriver* const driver : drivers_) driver->PlayUnheard();
-    // Once may be the moment in which SDL changes to another device.
-    if (has_sdl_ && ++looks_in_vain < 2) continue;
-    looks_in_vain = 0;
-    if (!std::exchange(is_missing, true))
-      log::Warn(log::apu_category(), "No sound device answers; until one does, the game is silent");
-    QuitSdl();
-    // Only by the way that it came, or from a server that has started. By any other, SDL might take
-    // the card that the server needs to come back.
-    if (StartSdl(("pulseaudio," + sdl_driver_).c_str()) &&
-        std::ranges::any_of(drivers_, [](SDLAudioDriver* driver) { return driver->Open(); }))
-      QuitSdl();
+const char* PlaybackDevice::Open() {
+  // For two speakers the mix is our own; for any other number it is SDL's.
+  const bool is_stereo =
+      IsSoundServer() && QueryChannelCount(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK) == kStereo;
+  if (!OpenStream(is_stereo ? kStereo : AudioFrame::kChannelCount))
+    return "SDL_OpenAudioDeviceStream() failed";
+  SDL_AudioDeviceID device = SDL_GetAudioStreamDevice(stream_);
+  if (!device) return "SDL_GetAudioStreamDevice() failed";
+  if (!is_stereo && QueryChannelCount(device) == kStereo) {
+    SDL_DestroyAudioStream(stream_);
+    if (!OpenStream(kStereo)) return "SDL_OpenAudioDeviceStream() stereo fallback failed";
+    device = SDL_GetAudioStreamDevice(stream_);
+    if (!device) return "SDL_GetAudioStreamDevice() failed after stereo fallback";
   }
+  return SDL_ResumeAudioDevice(device) ? nullptr : "SDL_ResumeAudioDevice() failed";
 }
 
-// Of a device that is gone SDL tells only those who read its events on the main thread. It asks for
-// sound in its place, or nobody does. But it refuses to open it once more by its own number.
+bool PlaybackDevice::OpenStream(int channel_count) {
+  channel_count_ = channel_count;
+  const SDL_AudioSpec format = {SDL_AUDIO_F32LE, channel_count, AudioFrame::kSampleRate};
+  stream_ =
+      SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &format, &SDLCallback, this);
+  return stream_ != nullptr;
+}
+
+int PlaybackDevice::QueryChannelCount(SDL_AudioDeviceID device) const {
+  SDL_AudioSpec format;
+  if (!SDL_GetAudioDeviceFormat(device, &format, nullptr)) {
+    // Before the opening, which then fails as well, there may be no device.
+    if (stream_)
+      log::Warn(log::apu_category(), "SDL_GetAudioDeviceFormat() failed: {}", SDL_GetError());
+    return channel_count_;
+  }
+  // ALSA takes any number, and leaves out what the card has no speakers for: the dialogue, too.
+  if (UsesSdlDriver("alsa") && compat::PlayedChannelCount() < format.channels) return kStereo;
+  return format.channels;
+}
+
+// SDL tells of a lost device only by an event on the main thread. Until then it either goes on
+// asking for sound as if nothing had happened, or stops. But a lost device cannot be opened again.
 bool PlaybackDevice::IsThere() const {
-  if (!has_sdl_ || !has_asked_) return false;
-  const SDL_AudioDeviceID ours = SDL_GetAudioStreamDevice(drivers_.front()->stream());
+  if (!stream_ || !mixer_.is_heard()) return false;
+  const SDL_AudioDeviceID ours = SDL_GetAudioStreamDevice(stream_);
   SDL_AudioDeviceID* const present = SDL_GetAudioPlaybackDevices(nullptr);
   SDL_AudioDeviceID opened = 0;
   for (const SDL_AudioDeviceID* id = present; id && *id && !opened; ++id) {
@@ -145,6 +193,11 @@ bool PlaybackDevice::IsThere() const {
   SDL_free(present);
   if (opened) SDL_CloseAudioDevice(opened);
   return opened != 0;
+}
+
+void PlaybackDevice::SDLCallback(void* device, SDL_AudioStream* stream, int wanted_bytes, int) {
+  auto* const self = static_cast<PlaybackDevice*>(device);
+  self->mixer_.Fill(stream, wanted_bytes, self->channel_count_);
 }
 
 }  // namespace orvane::audio::sdl

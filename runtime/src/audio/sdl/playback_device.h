@@ -1,21 +1,20 @@
-// SDL's audio and its default device, which all drivers share. Its calls come from any thread.
+// SDL's audio and its default device, which play what the mixer has.
 //
-// Where there is no device, or its server has ended, the drivers go on unheard, until a sound
-// server starts or the device is back.
+// SDL may wait for a sound server as long as that likes. So only a thread of the device's own calls
+// it, and holds no lock meanwhile. Where there is no device, or its server has ended, that thread
+// looks until a sound server starts or the device is back.
 #pragma once
 
-#include <atomic>
+#include <SDL3/SDL_audio.h>
+
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <stop_token>
 #include <string>
 #include <thread>
-#include <vector>
+
+#include "mixer.h"
 
 namespace orvane::audio::sdl {
-
-class SDLAudioDriver;
 
 class PlaybackDevice {
  public:
@@ -24,30 +23,38 @@ class PlaybackDevice {
 
   explicit PlaybackDevice(std::chrono::milliseconds look_interval = kLookInterval);
 
-  // False when SDL has nothing at all to play by.
-  bool Add(SDLAudioDriver& driver);
-  void Remove(SDLAudioDriver& driver);
+  // Whether SDL has anything to play by. What that finds only shows later.
+  static bool HasSdlDriver();
 
-  // Whether it has asked for sound since the last look.
-  bool has_asked() const { return has_asked_; }
-  void OnRequest() { has_asked_ = true; }
+  // It plays from the mixer's first driver until shortly after the last.
+  Mixer& mixer() { return mixer_; }
 
  private:
+  void Run(const std::stop_token& stop);
+  void OpenFirst(const std::stop_token& stop);
+  void KeepOpen(const std::stop_token& stop);
+  void OpenAgain();
+
   // `sdl_drivers` are SDL's names with commas between, or null for all that it has.
   bool StartSdl(const char* sdl_drivers);
   void QuitSdl();
-  void Watch(const std::stop_token& stop);
+  // Returns what has failed, or null.
+  const char* Open();
+  bool OpenStream(int channel_count);
+  int QueryChannelCount(SDL_AudioDeviceID device) const;
   bool IsThere() const;
+  static void SDLCallback(void* device, SDL_AudioStream* stream, int wanted_bytes, int);
 
   const std::chrono::milliseconds look_interval_;
-  std::atomic<bool> has_asked_ = false;
+  Mixer mixer_;
 
-  std::mutex mutex_;  // guards what follows
-  std::condition_variable_any wake_watcher_;
-  std::vector<SDLAudioDriver*> drivers_;
+  // The thread's own.
   bool has_sdl_ = false;
-  std::string sdl_driver_;  // the last one that was heard
-  std::jthread watcher_;
+  std::string sdl_driver_;  // the last one that was heard, or else the first that was there
+  SDL_AudioStream* stream_ = nullptr;
+  int channel_count_ = 0;
+
+  std::jthread thread_;
 };
 
 }  // namespace orvane::audio::sdl

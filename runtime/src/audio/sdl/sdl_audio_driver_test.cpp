@@ -18,6 +18,7 @@
 #include <string>
 #include <thread>
 
+#include "audio/sdl/mixer.h"
 #include "audio/sdl/playback_device.h"
 #include "audio/testing/sound_server.h"
 #include "testing/captured_log.h"
@@ -29,6 +30,8 @@ using ::testing::Each;
 using ::testing::ElementsAre;
 
 constexpr int kQueueDepth = 8;
+// On a busy machine a device that stays may soon seem to be gone.
+constexpr std::chrono::hours kForever{1};
 
 AudioFrame FrameOf(AudioFrame::Channel channel, float value) {
   AudioFrame frame = {};
@@ -53,44 +56,51 @@ class SDLAudioDriverTest : public ::testing::Test {
     return count;
   }
 
-  // It is never looked after: on a busy machine one that stays may seem to be gone.
-  PlaybackDevice device_{std::chrono::hours(1)};
+  Mixer mixer_{kForever};
   const std::unique_ptr<thread::Semaphore> counts_ = thread::Semaphore::Create(0, INT32_MAX);
 };
 
 // On a device that plays when the test says so.
 class HandDrivenDriver : public SDLAudioDriver {
  public:
-  HandDrivenDriver(PlaybackDevice& device, thread::Semaphore& counts, int speaker_count = 6,
+  HandDrivenDriver(Mixer& mixer, thread::Semaphore& counts, int speaker_count = 6,
                    std::chrono::milliseconds patience = kPatience)
-      : SDLAudioDriver(device, counts, kQueueDepth, patience), speaker_count_(speaker_count) {
-    EXPECT_TRUE(Initialize());
-    EXPECT_TRUE(SDL_PauseAudioStreamDevice(stream()));
+      : SDLAudioDriver(mixer, counts, kQueueDepth, patience),
+        mixer_(mixer),
+        speaker_count_(speaker_count) {
+    const SDL_AudioSpec format = {SDL_AUDIO_F32LE, speaker_count, AudioFrame::kSampleRate};
+    stream_.reset(SDL_CreateAudioStream(&format, &format));
+    SDL_SetAudioStreamGetCallback(stream_.get(), &Fill, this);
   }
 
   // Of each speaker in turn.
   std::vector<float> Play(int sample_count) {
     std::vector<float> samples(speaker_count_ * sample_count);
     const int size = static_cast<int>(samples.size() * sizeof(float));
-    samples.resize(std::max(SDL_GetAudioStreamData(stream(), samples.data(), size), 0) /
+    samples.resize(std::max(SDL_GetAudioStreamData(stream_.get(), samples.data(), size), 0) /
                    sizeof(float));
     return samples;
   }
   // No chunk is a whole number of samples in five channels.
   bool SpoilStream() {
     const SDL_AudioSpec format = {SDL_AUDIO_F32LE, 5, AudioFrame::kSampleRate};
-    return SDL_SetAudioStreamFormat(stream(), &format, nullptr);
+    return SDL_SetAudioStreamFormat(stream_.get(), &format, nullptr);
   }
 
  private:
-  int QueryChannelCount(SDL_AudioDeviceID) override { return speaker_count_; }
+  static void Fill(void* driver, SDL_AudioStream* stream, int wanted_bytes, int) {
+    auto* const self = static_cast<HandDrivenDriver*>(driver);
+    self->mixer_.Fill(stream, wanted_bytes, self->speaker_count_);
+  }
 
+  Mixer& mixer_;
   const int speaker_count_;
+  std::unique_ptr<SDL_AudioStream, decltype(&SDL_DestroyAudioStream)> stream_{
+      nullptr, &SDL_DestroyAudioStream};
 };
 
 TEST_F(SDLAudioDriverTest, TwoSpeakersGetOurOwnMixAndMutingStillTakesFrames) {
-  UseSdlDriver("dummy");
-  HandDrivenDriver driver(device_, *counts_, 2);
+  HandDrivenDriver driver(mixer_, *counts_, 2);
   for (const bool is_muted : {true, false, true}) {
     cvar::SetFlagByName("audio_mute", is_muted ? "true" : "false");
     TakeCounts();
@@ -102,8 +112,7 @@ TEST_F(SDLAudioDriverTest, TwoSpeakersGetOurOwnMixAndMutingStillTakesFrames) {
 
 TEST_F(SDLAudioDriverTest, AFrameThatTheStreamRefusesGivesItsCountBack) {
   constexpr int kFrameCount = 20;
-  UseSdlDriver("dummy");
-  HandDrivenDriver driver(device_, *counts_);
+  HandDrivenDriver driver(mixer_, *counts_);
   ASSERT_TRUE(driver.SpoilStream());
   const testing::CapturedLog log(log::apu_category(), LogLevel::kError);
   for (int i = 0; i < kFrameCount; ++i) {
@@ -119,10 +128,9 @@ TEST_F(SDLAudioDriverTest, AFrameThatTheStreamRefusesGivesItsCountBack) {
 }
 
 TEST_F(SDLAudioDriverTest, AGameThatIsNeverLateIsHeardWithoutHoles) {
-  UseSdlDriver("dummy");
   for (const int period : {100, 256, 1000, 1024, 2048, 4096, 16384}) {
     SCOPED_TRACE(period);
-    HandDrivenDriver driver(device_, *counts_, 2);
+    HandDrivenDriver driver(mixer_, *counts_, 2);
     TakeCounts();
     counts_->Release(kQueueDepth, nullptr);
     for (int round = 0; round < 50; ++round) {
@@ -137,8 +145,7 @@ TEST_F(SDLAudioDriverTest, AGameThatIsNeverLateIsHeardWithoutHoles) {
 
 // As games do while they are paused. The first frames that it may submit are gone then.
 TEST_F(SDLAudioDriverTest, AGameWithoutFramesIsStillCalledForEachAndComesBackWithoutHoles) {
-  UseSdlDriver("dummy");
-  HandDrivenDriver driver(device_, *counts_, 2);
+  HandDrivenDriver driver(mixer_, *counts_, 2);
   TakeCounts();
   for (int round = 0; round < 100; ++round) {
     EXPECT_THAT(driver.Play(1024), Each(0));
@@ -154,8 +161,7 @@ TEST_F(SDLAudioDriverTest, AGameWithoutFramesIsStillCalledForEachAndComesBackWit
 }
 
 TEST_F(SDLAudioDriverTest, FramesThatComeAllAtOnceDelayNoLaterOnes) {
-  UseSdlDriver("dummy");
-  HandDrivenDriver driver(device_, *counts_, 2);
+  HandDrivenDriver driver(mixer_, *counts_, 2);
   driver.Play(kQueueDepth * AudioFrame::kSampleCount);  // as a server fills its buffer at first
   int owed = kQueueDepth + TakeCounts(), submitted = 0;
   for (int round = 0; round < 50; ++round, owed += TakeCounts()) driver.Play(1024);
@@ -168,8 +174,7 @@ TEST_F(SDLAudioDriverTest, FramesThatComeAllAtOnceDelayNoLaterOnes) {
 }
 
 TEST_F(SDLAudioDriverTest, AGameMayRefillBetweenRequestsThatComeAtOnce) {
-  UseSdlDriver("dummy");
-  HandDrivenDriver driver(device_, *counts_, 2, std::chrono::minutes(1));
+  HandDrivenDriver driver(mixer_, *counts_, 2, std::chrono::minutes(1));
   for (int i = 0; i < kQueueDepth; ++i) driver.SubmitFrame(FrameOf(AudioFrame::kCenter, 1), 0);
   TakeCounts();
   std::jthread game([&](const std::stop_token& stop) {
@@ -186,19 +191,29 @@ TEST_F(SDLAudioDriverTest, AGameMayRefillBetweenRequestsThatComeAtOnce) {
 // Or it would hold up the others, for which SDL's same thread asks.
 TEST_F(SDLAudioDriverTest, AClientThatSubmitsNothingIsNotWaitedFor) {
   constexpr std::chrono::seconds kLong{30};
-  UseSdlDriver("dummy");
   const auto start = std::chrono::steady_clock::now();
-  HandDrivenDriver driver(device_, *counts_, 2, kLong);
+  HandDrivenDriver driver(mixer_, *counts_, 2, kLong);
   EXPECT_THAT(driver.Play(1024), Each(0));
   EXPECT_LT(std::chrono::steady_clock::now() - start, kLong);
 }
 
-// Opened as the game has it.
-struct OpenDriver : SDLAudioDriver {
-  OpenDriver(PlaybackDevice& device, thread::Semaphore& counts)
-      : SDLAudioDriver(device, counts, kQueueDepth) {
-    EXPECT_TRUE(Initialize());
+// As games do between levels, also where there is no device.
+TEST_F(SDLAudioDriverTest, AClientThatComesWhenTheDeviceIsKnownToBeGoneDoesNotWaitForIt) {
+  mixer_.PassUnheard();
+  const SDLAudioDriver driver(mixer_, *counts_, kQueueDepth);
+  EXPECT_EQ(thread::Wait(counts_.get(), false, 60000), thread::WaitResult::kSuccess);
+}
+
+// What SDL has opened, once that plays what the mixer has.
+struct OpenDevice {
+  OpenDevice(PlaybackDevice& device, thread::Semaphore& counts) {
+    const SDLAudioDriver driver(device.mixer(), counts, kQueueDepth);
+    thread::Wait(&counts, false);
+    EXPECT_TRUE(device.mixer().is_heard());
+    SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &format, &buffered_samples);
   }
+  SDL_AudioSpec format = {};
+  int buffered_samples = 0;
 };
 
 // ALSA would leave out the other channels.
@@ -208,9 +223,8 @@ TEST_F(SDLAudioDriverTest, ACardWithTwoSpeakersGetsTwoChannels) {
                      "pcm.!default { type plug slave { pcm { type null } channels 2 } }");
   setenv("ALSA_CONFIG_PATH", (folder / "cards").c_str(), 1);
   UseSdlDriver("alsa");
-  SDL_AudioSpec format = {};
-  SDL_GetAudioStreamFormat(OpenDriver(device_, *counts_).stream(), &format, nullptr);
-  EXPECT_EQ(format.channels, 2);
+  PlaybackDevice device(kForever);
+  EXPECT_EQ(OpenDevice(device, *counts_).format.channels, 2);
   unsetenv("ALSA_CONFIG_PATH");
 }
 
@@ -225,12 +239,9 @@ TEST_F(SDLAudioDriverTest, PulseAudioIsReadyForABusyMachine) {
   if (!HasPulseAudio()) GTEST_SKIP() << kNoPulseAudio;
   UseSdlDriver("pulseaudio");
   const testing::SoundServer server("front-left,front-right");
-  const OpenDriver driver(device_, *counts_);
+  PlaybackDevice device(kForever);
   // The server plays from this while the program waits for a processor.
-  SDL_AudioSpec format;
-  int buffered_samples = 0;
-  SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(driver.stream()), &format, &buffered_samples);
-  EXPECT_GE(buffered_samples, 2048);
+  EXPECT_GE(OpenDevice(device, *counts_).buffered_samples, 2048);
   // SDL's threads wait for each other, so none may get a processor later than the rest.
   const int own_niceness = getpriority(PRIO_PROCESS, 0);
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
@@ -264,7 +275,8 @@ TEST_F(SDLAudioDriverTest, ASoundServersSpeakersGetTheMixMeantForThem) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.line);
     testing::SoundServer server(c.speakers);
-    OpenDriver driver(device_, *counts_);
+    PlaybackDevice device(kForever);
+    SDLAudioDriver driver(device.mixer(), *counts_, kQueueDepth);
     for (int channel = 0; channel < AudioFrame::kChannelCount; ++channel)
       driver.SubmitFrame(FrameOf(static_cast<AudioFrame::Channel>(channel), 1), 0);
     // The end: all that is heard of this is negative.
@@ -284,9 +296,8 @@ TEST_F(SDLAudioDriverTest, ASoundServersSpeakersGetTheMixMeantForThem) {
 class Game {
  public:
   Game(PlaybackDevice& device, float sample)
-      : frame_(FrameOf(AudioFrame::kFrontLeft, sample)), driver_(device, *counts_, kQueueDepth) {
-    EXPECT_TRUE(driver_.Initialize());
-  }
+      : frame_(FrameOf(AudioFrame::kFrontLeft, sample)),
+        driver_(device.mixer(), *counts_, kQueueDepth) {}
   void AwaitFrames(int count) const {
     for (const int first = frame_count_; frame_count_ - first < count;)
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -335,6 +346,57 @@ TEST_F(SDLAudioDriverTest, TheSoundComesWithItsServer) {
   }
   unsetenv("PIPEWIRE_REMOTE");
   SDL_SetEnvironmentVariable(environment, SDL_HINT_AUDIO_DRIVER, "dummy", true);
+}
+
+// The game holds the global critical region then.
+TEST_F(SDLAudioDriverTest, ClientsComeAndGoWhileTheServerDoesNotAnswer) {
+  if (!HasPulseAudio()) GTEST_SKIP() << kNoPulseAudio;
+  UseSdlDriver("pulseaudio");
+  const testing::SoundServer server("front-left,front-right");
+  for (const bool was_heard : {false, true}) {
+    SCOPED_TRACE(was_heard);
+    PlaybackDevice device(std::chrono::milliseconds(250));
+    const testing::CapturedLog log(log::apu_category(), LogLevel::kWarn);
+    std::optional<Game> game;
+    if (was_heard) game.emplace(device, 0.25f), game->AwaitFrames(100);
+    server.Send(SIGSTOP);
+    // Then SDL begins to wait for the server.
+    while (was_heard && log.lines().empty())
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const auto start = std::chrono::steady_clock::now();
+    Game(device, 0.5f).AwaitFrames(100);
+    game.reset();
+    game.emplace(device, 0.5f);
+    game->AwaitFrames(100);
+    game.reset();
+    // The client's library gives up after 30 seconds.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    server.Send(SIGCONT);
+  }
+}
+
+// Such as one that another program had.
+TEST_F(SDLAudioDriverTest, ACardIsLookedForQuietlyUntilItIsThere) {
+  const testing::TempFolder folder;
+  testing::WriteText(folder / "cards", "pcm.other { type null }");
+  setenv("ALSA_CONFIG_PATH", (folder / "cards").c_str(), 1);
+  UseSdlDriver("alsa");
+  PlaybackDevice device(std::chrono::milliseconds(20));
+  const testing::CapturedLog log(log::apu_category(), LogLevel::kInfo);
+  const auto await = [&](const char* line) {
+    while (std::ranges::count(log.lines(), line) == 0)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  const SDLAudioDriver driver(device.mixer(), *counts_, kQueueDepth);
+  await("warning: No sound device answers; until one does, the game is silent");
+  ::testing::internal::CaptureStderr();
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(::testing::internal::GetCapturedStderr(), "");
+  testing::WriteText(folder / "cards", "pcm.!default { type null }");
+  // The library sees no change within a second.
+  last_write_time(folder / "cards", std::filesystem::file_time_type());
+  await("info: The game is heard again");
+  unsetenv("ALSA_CONFIG_PATH");
 }
 
 }  // namespace

@@ -73,6 +73,8 @@ class SoundServer {
     waitpid(std::exchange(id_, 0), nullptr, 0);
     listener_ = {};
   }
+  // Such as SIGSTOP, after which it doesn't answer.
+  void Send(int signal) const { kill(id_, signal); }
   bool IsRunning() {
     if (id_ > 0 && waitpid(id_, nullptr, WNOHANG) != 0) id_ = 0;
     return id_ > 0;

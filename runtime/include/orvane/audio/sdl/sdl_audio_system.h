@@ -1,4 +1,4 @@
-// An audio system that gives each client a stream on SDL's default playback device.
+// An audio system that plays all clients on SDL's default playback device.
 #pragma once
 
 #include <orvane/audio/audio_system.h>
