@@ -1,4 +1,6 @@
 // Virtual pads through the exports, with each of the two gamepad drivers.
+#include <SDL3/SDL_audio.h>
+#include <SDL3/SDL_hints.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <orvane/core/log.h>
@@ -9,10 +11,12 @@
 #include <orvane/kernel/xam/xam_module.h>
 
 #include <array>
+#include <chrono>
 #include <cstring>
 #include <list>
 #include <optional>
 #include <random>
+#include <semaphore>
 #include <thread>
 
 #include "input/testing/input_runtime.h"
@@ -298,6 +302,34 @@ TEST(SdlDriver, HearsNoEventsOnceItsWindowIsGone) {
     pad.Press(SDL_GAMEPAD_BUTTON_SOUTH, is_closed);
     SDL_PumpEvents();  // the address sanitizer judges
   }
+}
+
+TEST(SdlDriver, ClosesItsWindowWhileAnotherThreadWaitsForASoundServer) {
+  InputRuntime game;
+  SDL_SetHint(SDL_HINT_AUDIO_DRIVER, "dummy");
+  ASSERT_TRUE(compat::StartSdl(SDL_INIT_AUDIO)) << SDL_GetError();
+  SDL_ResetHint(SDL_HINT_AUDIO_DRIVER);
+  // SDL destroys what is left of its streams when its audio ends, and waits here meanwhile.
+  struct Server {
+    std::binary_semaphore is_asked{0}, answers{0};
+    bool has_answered = false;
+  } server;
+  const auto ask = [](void*, void* value) {
+    auto& server = *static_cast<Server*>(value);
+    server.is_asked.release();
+    server.has_answered = server.answers.try_acquire_for(std::chrono::minutes(1));
+  };
+  const SDL_AudioSpec format = {SDL_AUDIO_F32LE, 2, 48'000};
+  SDL_AudioStream* const stream = SDL_CreateAudioStream(&format, &format);
+  ASSERT_TRUE(SDL_SetPointerPropertyWithCleanup(SDL_GetAudioStreamProperties(stream), "server",
+                                                &server, ask, nullptr));
+
+  std::jthread audio([] { compat::QuitSdl(SDL_INIT_AUDIO); });
+  server.is_asked.acquire();
+  game.window->SendCloseRequest();
+  server.answers.release();
+  audio.join();
+  EXPECT_TRUE(server.has_answered) << "the window has waited for the server";
 }
 
 TEST(UIRequest, IsQueuedOnceAndNeverWaitedFor) {

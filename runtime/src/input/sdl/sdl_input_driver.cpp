@@ -36,6 +36,14 @@ void LoadMappings(const std::string& path) {
 
 }  // namespace
 
+// SDL is quit only here, since a window that closes must not wait: to quit SDL is to wait for a
+// thread that starts or quits its audio, and that thread may wait for a sound server.
+SDLInputDriver::~SDLInputDriver() {
+  OnWindowUnavailable();
+  if (has_gamepads_) compat::QuitSdl(SDL_INIT_GAMEPAD);
+  if (has_events_) compat::QuitSdl(SDL_INIT_EVENTS);
+}
+
 X_STATUS SDLInputDriver::Setup() {
   log::Info(log::core_category(), "SDL: Using version {}.{}.{}", SDL_MAJOR_VERSION,
             SDL_MINOR_VERSION, SDL_MICRO_VERSION);
@@ -52,13 +60,13 @@ void SDLInputDriver::OnWindowAvailable(ui::Window* window) {
 }
 
 void SDLInputDriver::StartSDL() {
-  has_events_ = compat::StartSdl(SDL_INIT_EVENTS);
+  has_events_ = has_events_ || compat::StartSdl(SDL_INIT_EVENTS);
   if (!has_events_) {
     log::Error(log::core_category(), "SDL: Failed to init events subsystem: {}", SDL_GetError());
     return;
   }
   SDL_AddEventWatch(&EventWatch, this);
-  has_gamepads_ = compat::StartSdl(SDL_INIT_GAMEPAD);
+  has_gamepads_ = has_gamepads_ || compat::StartSdl(SDL_INIT_GAMEPAD);
   if (!has_gamepads_) {
     log::Error(log::core_category(), "SDL: Failed to init gamecontroller subsystem: {}",
                SDL_GetError());
@@ -81,7 +89,7 @@ void SDLInputDriver::OnWindowUnavailable() {
   if (!window_) return;
   std::exchange(window_, nullptr)->RemoveListener(this);
   controller_update_.Close();
-  // Others may keep SDL running.
+  // SDL goes on running.
   if (has_events_) SDL_RemoveEventWatch(&EventWatch, this);
   {
     std::scoped_lock lock(state_mutex_);
@@ -95,8 +103,6 @@ void SDLInputDriver::OnWindowUnavailable() {
     std::scoped_lock event_lock(event_mutex_);
     queued_events_.clear();
   }
-  if (std::exchange(has_gamepads_, false)) compat::QuitSdl(SDL_INIT_GAMEPAD);
-  if (std::exchange(has_events_, false)) compat::QuitSdl(SDL_INIT_EVENTS);
 }
 
 // Events

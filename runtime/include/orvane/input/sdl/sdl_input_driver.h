@@ -17,7 +17,7 @@ namespace orvane::input::sdl {
 
 class SDLInputDriver final : public InputDriver, public ui::WindowListener {
  public:
-  ~SDLInputDriver() override { OnWindowUnavailable(); }
+  ~SDLInputDriver() override;
 
   X_STATUS Setup() override;
   bool ServesGamepads() const override { return true; }
