@@ -48,7 +48,7 @@ class RunScript : public ::testing::Test {
     const std::string user =
         geteuid() == 0 ? "setpriv --bounding-set -dac_override,-dac_read_search " : "";
     const std::string command = "cd '" + folder_.path().string() + "' && exec " + user +
-                                "env --default-signal=INT,HUP 'a checkout/run' " + arguments +
+                                "env --default-signal=INT,HUP 'a [checkout]/run' " + arguments +
                                 " >output 2>&1";
     return WEXITSTATUS(std::system(command.c_str()));
   }
@@ -56,7 +56,7 @@ class RunScript : public ::testing::Test {
   std::string PathOf(const std::string& name) const { return root_ / name; }
 
   const orvane::testing::TempFolder folder_;
-  const fs::path root_ = fs::canonical(folder_.path()) / "a checkout";
+  const fs::path root_ = fs::canonical(folder_.path()) / "a [checkout]";
 };
 
 TEST_F(RunScript, SaysHowTheProgramEndedAndPassesTheCodeOn) {
