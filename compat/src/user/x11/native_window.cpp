@@ -238,9 +238,10 @@ std::optional<PlacementReport> NativeWindow::ReadPlacement() {
   };
   placement_.is_minimized = has("_NET_WM_STATE_HIDDEN");
   // A fullscreen that the user has got from the window manager is the same to the program: a size
-  // that is not the window's own.
+  // that is not the window's own. Without one, the state is still that in which the window opened.
   placement_.is_maximized =
-      (has(kFullWidth) && has(kFullHeight)) || (has(kFullscreen) && placement_.has_frame);
+      (has(kFullWidth) && has(kFullHeight)) ||
+      (has(kFullscreen) && placement_.has_frame && connection_.HasWindowManager());
   if (!placement_.is_minimized) placement_.bounds = *bounds;
   const DWORD state =
       placement_.is_minimized ? WS_MINIMIZE : (placement_.is_maximized ? WS_MAXIMIZE : 0);

@@ -231,5 +231,14 @@ TEST_F(BareDesktopPlacement, NeedsNoWindowManager) {
   EXPECT_TRUE(Hears("closing"));
 }
 
+TEST_F(BareDesktopPlacement, LeavesTheFullscreenThatItStartedInAgainAndAgain) {
+  window_->SetFullscreen(true);
+  Open();
+  window_->SetFullscreen(false);
+  ASSERT_TRUE(ComesTo(kMiddle));
+  TakeAll();  // with what the server reports of the window's new place
+  SwitchFullscreenAndBack(kMiddle, 3);
+}
+
 }  // namespace
 }  // namespace orvane::ui::testing
