@@ -178,6 +178,7 @@ class BuildScript : public Script {
         echo configures >>$HERE/configured
         exit
       fi
+      [ -e $2/CMakeCache.txt ] || { echo "could not load cache"; exit 1; }
       touch $2/.ninja_log
       [ -e $2/first.o ] || { sleep 0.02; echo compiles; touch $2/first.o; }
       eval "$MEANWHILE")");
@@ -214,6 +215,30 @@ TEST_F(BuildScript, BuildsAnewWhatWasNotOnTheDiskWhenThePowerWentOff) {
     EXPECT_EQ(Output(), c.output);
     EXPECT_EQ(Build("BOOT=3"), 0);
     EXPECT_EQ(Output(), "");
+  }
+}
+
+// Disks list files in any order, so anything may be left.
+TEST_F(BuildScript, BuildsAnewAlsoWhenItWasStoppedWhileItDeletedTheLastBuild) {
+  PutTool("find", R"(set -f
+    [ "$LEAVES" ] && [ "${*%-delete}" != "$*" ] || exec /usr/bin/find "$@"
+    /usr/bin/find ${*%-delete} ! -name "$LEAVES" -delete
+    kill -KILL $PPID)");
+  for (const std::string left : {"first.o", "found_for_tests"}) {
+    for (const bool has_moved : {false, true}) {
+      SCOPED_TRACE(left + (has_moved ? " of another folder" : " after a power cut"));
+      fs::remove_all(folder_ / "build");
+      Build("BOOT=1 MEANWHILE='kill -KILL $PPID'");
+      if (has_moved) {
+        orvane::testing::WriteText(folder_ / "build/release/CMakeCache.txt",
+                                   "CMAKE_HOME_DIRECTORY:INTERNAL=/another\n");
+      }
+      const std::string boot = has_moved ? "BOOT=1" : "BOOT=2";
+      Build(boot + " LEAVES=" + left);
+      EXPECT_THAT(Output(), HasSubstr("is built anew.\n"));
+      EXPECT_EQ(Build(boot), 0);
+      EXPECT_THAT(Output(), EndsWith("compiles\nsyncs\n"));
+    }
   }
 }
 

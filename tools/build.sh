@@ -48,6 +48,8 @@ elif [ ! "${configured_in:-.}" -ef . ]; then
 fi
 if [ -n "$lost" ]; then
   echo "$lost, so everything is built anew."
+  # What tells of the loss goes last, or the start after a Ctrl + C here would use what is left.
+  find "$build/" -mindepth 1 ! -path "$build/writing.*" ! -path "$build/CMakeCache.txt" -delete
   find "$build/" -mindepth 1 ! -path "$writing" -delete
 fi
 trap finish EXIT
