@@ -33,5 +33,7 @@ foreach(library
     GTest::gtest GTest::gtest_main GTest::gmock benchmark::benchmark_main PkgConfig::XFIXES)
   if(NOT TARGET ${library})
     add_library(${library} INTERFACE IMPORTED)
+    # Or tools/build.sh would not look for them again once they are installed.
+    file(REMOVE ${PROJECT_BINARY_DIR}/found_for_tests)
   endif()
 endforeach()

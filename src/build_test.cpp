@@ -160,6 +160,22 @@ TEST_F(InstallScript, LetsEverybodyReadWhatItInstalls) {
   EXPECT_TRUE(is_open());
 }
 
+// As when a container that has only what the program needs builds in the same folder.
+TEST_F(Script, ABuildWithoutTheTestsLibrariesIsNotTakenForOneWithThem) {
+  orvane::testing::WriteText(folder_ / "CMakeLists.txt",
+                             "cmake_minimum_required(VERSION 3.25)\nproject(libraries CXX)\n"
+                             "include(\"" +
+                                 kTools.string() + "/../cmake/Dependencies.cmake\")\n");
+  PutTool("configure", "cmake -S $HERE -B $HERE/build -D CMAKE_DISABLE_FIND_PACKAGE_GTest=$HIDES");
+  const fs::path found = folder_ / "build/found_for_tests";
+  fs::create_directory(found.parent_path());
+  orvane::testing::WriteText(found, "");
+  EXPECT_EQ(Run("HIDES=OFF", "configure"), 0) << Output();
+  EXPECT_TRUE(fs::exists(found));
+  EXPECT_EQ(Run("HIDES=ON", "configure"), 0) << Output();
+  EXPECT_FALSE(fs::exists(found));
+}
+
 class BuildScript : public Script {
  protected:
   BuildScript() {
